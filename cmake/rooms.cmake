@@ -1,0 +1,27 @@
+# A room is a folder of src/: one static library of its sources, and one test program of the
+# files that end in _test.cpp.
+#
+#   orva_room(core LINKS orva_base)
+function(orva_room name)
+  cmake_parse_arguments(ROOM "" "" "LINKS;TEST_LINKS" ${ARGN})
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  set(tests ${sources})
+  list(FILTER sources EXCLUDE REGEX "_test\\.cpp$")
+  list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
+
+  if(sources)
+    add_library(orva_${name} STATIC ${sources})
+    target_link_libraries(orva_${name} PUBLIC ${ROOM_LINKS})
+  else()
+    add_library(orva_${name} INTERFACE)
+    target_link_libraries(orva_${name} INTERFACE ${ROOM_LINKS})
+  endif()
+
+  if(tests)
+    add_executable(${name}_test ${tests})
+    target_link_libraries(${name}_test PRIVATE orva_${name} ${ROOM_TEST_LINKS}
+                                               GTest::gmock GTest::gtest_main)
+    gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST
+                         PROPERTIES TIMEOUT 120)
+  endif()
+endfunction()

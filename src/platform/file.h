@@ -1,0 +1,165 @@
+// Files and folders.
+//
+// Paths are texts with "\" or "/" between names, with or without a drive letter: "C:\a\b",
+// "\a\b" and "/a//b" are one place. A name that does not exist as it is spelt is looked for
+// without regard to case. Whoever hands out a path writes "\".
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace pelmo::platform {
+
+/// A path in either width, as callers have it at hand.
+class PathText {
+ public:
+  PathText(std::string_view utf8) : utf8_(utf8) {}
+  PathText(const std::string& utf8) : utf8_(utf8) {}
+  PathText(const char* utf8) : utf8_(utf8) {}
+  PathText(std::u16string_view wide);
+  PathText(const std::u16string& wide) : PathText(std::u16string_view(wide)) {}
+  PathText(const char16_t* wide) : PathText(std::u16string_view(wide)) {}
+
+  const std::string& utf8() const { return utf8_; }
+
+ private:
+  std::string utf8_;
+};
+
+/// The path as the system wants it: "/" between names, existing names in their true spelling.
+std::string SystemPath(const PathText& path);
+/// The other way: "\" between names.
+std::string PortablePath(std::string_view system_path);
+
+enum class Access { kRead, kWrite, kReadWrite };
+
+/// What others may do while the file is open. With `kRead` there are many readers or one
+/// writer, over all processes and handles; an open that would break this fails with
+/// `kSharingViolation`. With `kAll` the file may be shared at will, but not deleted.
+enum class Share { kRead, kAll };
+
+enum class Disposition {
+  kCreateNew,     // fails when the file exists
+  kCreateAlways,  // empties an existing file
+  kOpenExisting,
+  kOpenAlways,  // creates a missing file
+};
+
+class File {
+ public:
+  File() = default;
+  File(File&& other) noexcept;
+  File& operator=(File&& other) noexcept;
+  ~File();
+
+  static std::optional<File> Open(const PathText& path, Access access, Share share,
+                                  Disposition disposition);
+
+  /// Bytes read; fewer than asked for at the end of the file. Nothing on an error.
+  std::optional<size_t> Read(std::span<std::byte> buffer);
+  /// Reads at a place of its own; the position stays.
+  std::optional<size_t> ReadAt(uint64_t offset, std::span<std::byte> buffer) const;
+  bool Write(std::span<const std::byte> bytes);
+  bool Write(std::string_view text) { return Write(std::as_bytes(std::span(text))); }
+  bool WriteAt(uint64_t offset, std::span<const std::byte> bytes);
+
+  bool Seek(uint64_t offset);  // beyond the end is allowed
+  uint64_t Position() const { return position_; }
+  std::optional<uint64_t> Size() const;
+  bool Truncate(uint64_t size);
+  /// Makes sure that the bytes are on the medium.
+  bool Sync();
+  /// False when the system reports a late error.
+  bool Close();
+
+  bool is_open() const { return descriptor_ >= 0; }
+  /// Whether both are open on one and the same file, however their paths read.
+  bool IsSameFile(const PathText& path) const;
+
+ private:
+  friend class FileMapping;
+  int descriptor_ = -1;
+  uint64_t position_ = 0;
+};
+
+/// The whole of a file, or nothing (last error) when it is missing, cannot be read, or is
+/// larger than `limit`.
+std::optional<std::string> ReadWholeFile(const PathText& path, uint64_t limit = UINT32_MAX);
+/// Replaces a file in one step: readers see the old bytes or the new ones, never a mixture.
+bool ReplaceFile(const PathText& path, std::string_view bytes);
+
+/// Bytes of a file in memory; what is written reaches the file, also after a crash.
+class FileMapping {
+ public:
+  FileMapping() = default;
+  FileMapping(FileMapping&& other) noexcept;
+  FileMapping& operator=(FileMapping&& other) noexcept;
+  ~FileMapping();
+
+  /// Grows a shorter file to `size` and reserves its blocks first, so that a full disk is an
+  /// error here and not a signal later.
+  static std::optional<FileMapping> Map(File& file, size_t size);
+  /// Memory without a file.
+  static std::optional<FileMapping> Anonymous(size_t size);
+
+  std::span<std::byte> bytes() const { return bytes_; }
+
+ private:
+  std::span<std::byte> bytes_;
+};
+
+/// Attribute bits as file lists and formats carry them.
+inline constexpr uint32_t kAttributeReadOnly = 0x1;
+inline constexpr uint32_t kAttributeHidden = 0x2;
+inline constexpr uint32_t kAttributeFolder = 0x10;
+inline constexpr uint32_t kAttributeNormal = 0x80;
+
+struct FileInfo {
+  std::string name;  // without its folder
+  uint32_t attributes = 0;
+  uint64_t size = 0;
+  int64_t write_time = 0;  // 100 ns units since 1601-01-01 UTC
+  int64_t create_time = 0;
+  int64_t access_time = 0;
+
+  bool is_folder() const { return (attributes & kAttributeFolder) != 0; }
+};
+
+std::optional<FileInfo> GetFileInfo(const PathText& path);
+/// Sets or clears "read only"; the other bits have no counterpart and are accepted.
+bool SetFileAttributes(const PathText& path, uint32_t attributes);
+bool SetFileWriteTime(const PathText& path, int64_t write_time);
+
+bool FileExists(const PathText& path);       // a file, not a folder
+bool FolderExists(const PathText& path);
+bool PathExists(const PathText& path);       // either
+/// 0 when the file can be read, else the error.
+uint32_t CheckReadable(const PathText& path);
+
+/// Entries of one folder, without "." and "..", in no order.
+std::optional<std::vector<FileInfo>> ListFolder(const PathText& path);
+
+bool CreateFolder(const PathText& path);   // one level; an existing one is `kAlreadyExists`
+bool RemoveFolder(const PathText& path);   // empty folders only
+/// A file that somebody has open through `File` stays: `kSharingViolation`.
+bool DeleteFile(const PathText& path);
+/// Replaces an existing target.
+bool MoveFile(const PathText& from, const PathText& to);
+
+std::string CurrentFolder();
+std::string TemporaryFolder();
+
+/// One value of an INI file ("[section]", "key = value"); names without regard to case.
+std::optional<std::string> ReadIniText(const PathText& path, std::string_view section,
+                                       std::string_view key);
+/// The leading decimal digits of the value (with a sign), else `fallback`.
+int32_t ReadIniInt(const PathText& path, std::string_view section, std::string_view key,
+                   int32_t fallback);
+
+}  // namespace pelmo::platform

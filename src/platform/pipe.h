@@ -1,0 +1,65 @@
+// Message pipes between processes of one user.
+//
+// The pipe "\\.\pipe\NAME" is an abstract Unix socket of type SOCK_SEQPACKET with the address
+// "orva/USER/pipe/NAME" (docs/processes.md). One write is one message, whole and in order.
+// It can be connected to as soon as it is created, and takes one client at a time. Both ends
+// refuse a partner of another user.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <stop_token>
+#include <string_view>
+
+#include "platform/error.h"
+
+namespace pelmo::platform {
+
+enum class PipeDirection { kDuplex, kInbound, kOutbound };
+
+class MessagePipe {
+ public:
+  /// A listening end. Null (last error) when the name is taken. `buffer_size` is what may be
+  /// under way in each direction before a write waits.
+  static std::unique_ptr<MessagePipe> Create(std::string_view name, PipeDirection direction,
+                                             size_t buffer_size);
+  /// A client's end. Does not wait: `kFileNotFound` when there is no such pipe, `kPipeBusy` when
+  /// it has its client.
+  static std::unique_ptr<MessagePipe> Connect(std::string_view name, PipeDirection direction,
+                                              size_t buffer_size);
+  ~MessagePipe();
+  MessagePipe(const MessagePipe&) = delete;
+  MessagePipe& operator=(const MessagePipe&) = delete;
+
+  // The three waits below end with `kOperationAborted` when `stop` is requested. One thread may
+  // read while another writes.
+
+  /// For a listening end: 0 once a client is there.
+  uint32_t WaitForClient(std::stop_token stop);
+
+  struct ReadResult {
+    uint32_t error = kNoError;
+    size_t size = 0;
+  };
+  /// One message. What the peer wrote before it went is still read, then `kBrokenPipe`. A message
+  /// longer than the buffer is `kMoreData`, and its rest is lost.
+  ReadResult Read(std::span<std::byte> buffer, std::stop_token stop);
+
+  /// One message, not empty; waits while the peer is slow. 0 when it is on its way.
+  uint32_t Write(std::span<const std::byte> message, std::stop_token stop);
+
+  /// Puts the client off; the pipe can then wait for the next one.
+  void Disconnect();
+
+  /// The process number of the partner; 0 without one.
+  uint32_t PeerProcessId() const;
+
+ private:
+  class Impl;
+  explicit MessagePipe(std::unique_ptr<Impl> impl);
+  std::unique_ptr<Impl> impl_;
+};
+
+}  // namespace pelmo::platform

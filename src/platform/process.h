@@ -1,0 +1,44 @@
+// This process, its files, and the other ones on the machine.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/file.h"
+
+namespace pelmo::platform {
+
+uint32_t CurrentProcessId();
+uint32_t CurrentUserId();
+
+/// First word of every name that other processes see: "orva", or the variable ORVA_SCOPE.
+const std::string& Scope();
+
+/// Full path of the running program, with "\" between names.
+const std::string& ExecutablePath();
+/// Full path of the file that holds this library, whatever the current folder was or is.
+const std::string& LibraryPath();
+
+/// The four numbers that the build stored in a program or a library. `kNoVersionBlock` when it
+/// holds none.
+std::optional<std::array<uint16_t, 4>> FileVersion(const PathText& path);
+
+/// File names of all running programs that can be seen, in the order of their numbers.
+std::vector<std::string> RunningPrograms();
+
+/// Name of who signed a program, from the detached PKCS #7 signature beside it ("game.p7s" for
+/// "game"). Nothing (last error) when there is none or when it does not fit the file.
+std::optional<std::string> SignerName(const PathText& path);
+
+/// What the machine says about proxies for the web.
+struct ProxyConfig {
+  bool auto_detect = false;
+  std::string script_url;
+  std::string static_text;  // "http=HOST:PORT;https=HOST:PORT"
+};
+std::optional<ProxyConfig> ReadProxyConfig();
+
+}  // namespace pelmo::platform
