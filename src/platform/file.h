@@ -119,6 +119,7 @@ inline constexpr uint32_t kAttributeReadOnly = 0x1;
 inline constexpr uint32_t kAttributeHidden = 0x2;
 inline constexpr uint32_t kAttributeFolder = 0x10;
 inline constexpr uint32_t kAttributeNormal = 0x80;
+inline constexpr uint32_t kAttributeLink = 0x400;  // beside what the link leads to
 
 struct FileInfo {
   std::string name;  // without its folder
@@ -136,17 +137,17 @@ std::optional<FileInfo> GetFileInfo(const PathText& path);
 bool SetFileAttributes(const PathText& path, uint32_t attributes);
 bool SetFileWriteTime(const PathText& path, int64_t write_time);
 
-bool FileExists(const PathText& path);       // a file, not a folder
+bool FileExists(const PathText& path);  // a file, not a folder
 bool FolderExists(const PathText& path);
-bool PathExists(const PathText& path);       // either
+bool PathExists(const PathText& path);  // either
 /// 0 when the file can be read, else the error.
 uint32_t CheckReadable(const PathText& path);
 
 /// Entries of one folder, without "." and "..", in no order.
 std::optional<std::vector<FileInfo>> ListFolder(const PathText& path);
 
-bool CreateFolder(const PathText& path);   // one level; an existing one is `kAlreadyExists`
-bool RemoveFolder(const PathText& path);   // empty folders only
+bool CreateFolder(const PathText& path);  // one level; an existing one is `kAlreadyExists`
+bool RemoveFolder(const PathText& path);  // empty folders only
 /// A file that somebody has open through `File` stays: `kSharingViolation`.
 bool DeleteFile(const PathText& path);
 /// Replaces an existing target.

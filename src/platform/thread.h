@@ -14,6 +14,19 @@ namespace pelmo::platform {
 /// The system's number of the calling thread.
 uint32_t CurrentThreadId();
 
+/// Keeps a broken connection from raising SIGPIPE on the calling thread, whose signals are the
+/// host's.
+class BlockPipeSignal {
+ public:
+  BlockPipeSignal();
+  ~BlockPipeSignal();
+  BlockPipeSignal(const BlockPipeSignal&) = delete;
+  BlockPipeSignal& operator=(const BlockPipeSignal&) = delete;
+
+ private:
+  bool was_blocked_;
+};
+
 class Thread {
  public:
   Thread() = default;

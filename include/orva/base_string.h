@@ -1,0 +1,67 @@
+// The text that library and game hand to each other: UTF-8, with a zero behind it.
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <string_view>
+#include <type_traits>
+
+#include "orva/array.h"
+
+namespace pelmo {
+
+/// An array of characters whose last element is the zero. So `count()` is `length() + 1`.
+class OrvaBaseString : public OrvaArray<char> {
+ public:
+  OrvaBaseString() { PushBack('\0'); }
+  OrvaBaseString(const char* text) : OrvaBaseString(View(text)) {}
+  OrvaBaseString(std::string_view text) { assign(text); }
+  /// std::string and whatever else can be read as a std::string_view.
+  template <class Text,
+            class = std::enable_if_t<std::is_convertible_v<const Text&, std::string_view> &&
+                                     !std::is_convertible_v<const Text&, const char*>>>
+  OrvaBaseString(const Text& text) : OrvaBaseString(static_cast<std::string_view>(text)) {}
+
+  const char* text() const { return data() == nullptr ? "" : data(); }
+  std::uint32_t length() const { return count() == 0 ? 0 : count() - 1; }
+  bool empty() const { return length() == 0; }
+  operator std::string_view() const { return {text(), length()}; }
+
+  /// A null pointer gives the empty text.
+  bool assign(const char* text, std::uint32_t length) {
+    if (text == nullptr || length == 0) {
+      clear();
+      return true;
+    }
+    if (length == UINT32_MAX || !Reserve(length + 1)) return false;
+    return Assign(text, length) && PushBack('\0');
+  }
+  bool assign(std::string_view text) {
+    return text.size() < UINT32_MAX && assign(text.data(), static_cast<std::uint32_t>(text.size()));
+  }
+
+  void clear() {
+    FreeBuffer();
+    PushBack('\0');
+  }
+
+  /// Negative, 0 or positive, by the bytes and then by the length.
+  static std::int32_t Compare(const OrvaBaseString& a, const OrvaBaseString& b) {
+    if (a.data() == nullptr || b.data() == nullptr) {
+      return static_cast<std::int32_t>(a.data() != nullptr) - (b.data() != nullptr);
+    }
+    int order = std::memcmp(a.data(), b.data(), std::min(a.length(), b.length()));
+    return order != 0 ? order : static_cast<std::int32_t>(a.length() - b.length());
+  }
+  /// With everything that can be read as a std::string_view.
+  template <class Text,
+            class = std::enable_if_t<std::is_convertible_v<const Text&, std::string_view>>>
+  friend bool operator==(const OrvaBaseString& a, const Text& b) {
+    return std::string_view(a) == std::string_view(b);
+  }
+
+ private:
+  static std::string_view View(const char* text) { return text == nullptr ? "" : text; }
+};
+
+}  // namespace pelmo

@@ -1,0 +1,68 @@
+// Where events are delivered from. A game registers its handlers here (or through the plain
+// OrvaRegisterEvent) and gets every event inside its own call of OrvaFireEvents.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <utility>
+
+#include "orva/event.h"
+#include "orva/export.h"
+
+namespace pelmo {
+
+/// Handles events. Must be removed everywhere before it is destroyed.
+class IOrvaEvent {
+ public:
+  virtual void OnOrvaEvent(std::uint32_t event_id, EventBase* event) = 0;
+
+ protected:
+  ~IOrvaEvent() = default;
+};
+
+/// Handles the answer to one call. `result` is the record that the identifier is named after; it
+/// is gone when the handler returns.
+class IOrvaCallResult {
+ public:
+  virtual ~IOrvaCallResult() = default;
+  virtual void OnOrvaCallResult(std::uint32_t event_id, void* result, std::uint32_t tag) = 0;
+};
+
+/// Every operation may be called on any thread, and from inside a handler. Identifiers, tags and
+/// handlers are never 0; a call with one that is does nothing.
+class ICallbackMgr {
+ public:
+  virtual ~ICallbackMgr() = default;
+
+  virtual std::uint32_t NextTag() = 0;
+
+  /// Handlers of one identifier are called in the order of their addresses. Once RemoveCallback
+  /// has returned, the handler is not called any more.
+  virtual void AddCallback(std::uint32_t event_id, IOrvaEvent* handler) = 0;
+  virtual void RemoveCallback(std::uint32_t event_id, IOrvaEvent* handler) = 0;
+
+  /// The handler of a tag gets one result and is forgotten. The result may come first.
+  virtual void AddCallResult(std::uint32_t event_id, IOrvaCallResult* handler,
+                             std::uint32_t tag) = 0;
+  virtual void RemoveCallResult(std::uint32_t event_id, IOrvaCallResult* handler,
+                                std::uint32_t tag) = 0;
+
+  /// For the library's own components. Firing never waits for a delivery.
+  virtual void FireEvent(std::uint32_t event_id, std::shared_ptr<void> result,
+                         std::uint32_t tag) = 0;
+  virtual void FireEvent(std::uint32_t event_id, std::unique_ptr<EventBase> event) = 0;
+  void FireEvent(std::unique_ptr<EventBase> event) {
+    std::uint32_t event_id = event ? event->GetEventId() : 0;
+    FireEvent(event_id, std::move(event));
+  }
+
+  /// Delivers everything that is queued. OrvaFireEvents does this.
+  virtual void PeekEvents() = 0;
+};
+
+class CallbackMgr : public ICallbackMgr {
+ public:
+  ORVA_API static CallbackMgr& Instance();
+};
+
+}  // namespace pelmo

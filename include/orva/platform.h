@@ -1,0 +1,64 @@
+// The seven functions through which a game reaches its platform.
+//
+// A game loads liborva.so, calls `OrvaInitialize`, registers handlers for the events that it
+// wants, and calls `OrvaFireEvents` regularly: every handler runs there, on the game's own thread.
+// `OrvaFinalize` ends the library's work; after it every function is safe to call and does nothing.
+#pragma once
+
+#include <cstdint>
+
+#include "orva/array.h"
+#include "orva/callback_mgr.h"
+#include "orva/export.h"
+#include "orva/id.h"
+#include "orva/login_helper.h"
+
+namespace pelmo {
+
+/// Lists the player's games and launches them.
+class IOrvaGameHelper {
+ protected:
+  ~IOrvaGameHelper() = default;
+};
+
+/// Web addresses and cookies of the platform, and its word filter.
+class IOrvaPlatformUtils {
+ protected:
+  ~IOrvaPlatformUtils() = default;
+};
+
+/// Hands out the platform's helpers. They belong to the library: never delete them, and do not
+/// use them after `OrvaFinalize`, from when on the factory returns null.
+class IOrvaPlatformFactory {
+ public:
+  virtual IOrvaLoginHelper* LoginHelper() = 0;
+  virtual IOrvaGameHelper* GameHelper() = 0;
+  virtual IOrvaPlatformUtils* PlatformUtils() = 0;
+
+ protected:
+  ~IOrvaPlatformFactory() = default;
+};
+
+}  // namespace pelmo
+
+extern "C" {
+
+/// Starts the library for a game. Known arguments: "--orva_dev_mode", "--orva_debug_mode",
+/// "--orva_moc_mode"; others are ignored. False when the platform's windows cannot be shown.
+ORVA_API bool OrvaInitialize(pelmo::OrvaGameID game_id,
+                             const pelmo::OrvaArray<pelmo::OrvaBaseString>& arguments);
+/// Stops the library, within about a second, whatever it is doing. It cannot be started again.
+ORVA_API void OrvaFinalize();
+/// Runs the library's work on the calling thread and delivers what has happened. Call it often,
+/// always from one thread; it does not wait.
+ORVA_API void OrvaFireEvents();
+
+/// Delivers every event with that identifier to the handler, until it is unregistered.
+ORVA_API void OrvaRegisterEvent(uint32_t event_id, pelmo::IOrvaEvent* handler);
+ORVA_API void OrvaUnregisterEvent(uint32_t event_id, pelmo::IOrvaEvent* handler);
+
+/// The library's version, such as "1.0.0.1". The description is empty. Either may be null.
+ORVA_API void OrvaGetSdkVersion(pelmo::OrvaBaseString* version, pelmo::OrvaBaseString* description);
+
+ORVA_API pelmo::IOrvaPlatformFactory* OrvaPlatformFactory();
+}

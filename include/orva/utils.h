@@ -1,0 +1,90 @@
+// Small services for a game: time, pictures, texts of results, the word filter, where the player
+// is.
+#pragma once
+
+#include <cstdint>
+
+#include "orva/array.h"
+#include "orva/base_string.h"
+#include "orva/event.h"
+#include "orva/export.h"
+#include "orva/result.h"
+
+namespace pelmo {
+
+/// Answers `AsyncGetImageData`. The pixels are rows of 8-bit red, green, blue and alpha.
+struct OrvaGetImageDataResult : OrvaEvent<kOrvaGetImageDataResult> {
+  OrvaArray<unsigned char> pixels;
+  std::uint32_t width = 0;
+  std::uint32_t height = 0;
+  std::uint32_t row_bytes = 0;
+  std::uint32_t bit_depth = 0;
+  std::uint32_t format = 0;  // 1: RGBA
+};
+
+struct OrvaDirtyWordsResult {
+  OrvaBaseString replace_string;  // the text to show
+  std::uint32_t dirty_type = 0;   // 0 clean, 1 not to be shown at all, 2 words were replaced
+};
+
+/// Space in a crash report that a game fills when it crashes.
+class OrvaCrashBuffer {
+ public:
+  virtual unsigned char* GetData() = 0;
+  virtual std::uint32_t GetCapacity() = 0;
+  virtual std::uint32_t GetLength() = 0;
+  /// Both copy what fits, and answer how much that was.
+  virtual std::uint32_t WriteAt(const void* source, std::uint32_t size, std::uint32_t offset) = 0;
+  virtual std::uint32_t Append(const void* source, std::uint32_t size) = 0;
+  virtual ~OrvaCrashBuffer() = default;
+};
+
+using OrvaCrashCallback = void (*)(OrvaCrashBuffer* comment, OrvaCrashBuffer* detail);
+/// Called on whichever thread has something to warn of.
+using OrvaWarningCallback = void (*)(std::uint32_t level, const char* message);
+
+class IOrvaUtils {
+ public:
+  /// In seconds.
+  virtual std::uint32_t GetTimeCountSinceGameLaunch() = 0;
+  virtual std::uint32_t GetTimeCountSinceComputerLaunch() = 0;
+  /// Seconds since 1970; the machine's own time until the server's is known.
+  virtual std::uint32_t GetTimeFromServer() = 0;
+
+  /// Loads a picture from a file or a web address, scaled unless a size is 0. The pixels come as an
+  /// `OrvaGetImageDataResult`.
+  virtual OrvaResult AsyncGetImageData(const OrvaBaseString& image_path,
+                                       std::uint32_t scale_to_width, std::uint32_t scale_to_height,
+                                       const OrvaBaseString& user_data) = 0;
+
+  virtual void GetResultText(OrvaResult result, OrvaBaseString* text) = 0;
+
+  /// May ask the platform's servers, and then takes as long as they do.
+  virtual OrvaResult DirtyWordsFilter(const OrvaBaseString& text, bool replace_sensitive,
+                                      OrvaDirtyWordsResult* result) = 0;
+
+  virtual std::uint32_t GetFixedValue() = 0;
+
+  /// Type 1: the command line with which the platform launched this game. Type 2: launches the
+  /// game's dedicated server, and answers how it was started.
+  virtual OrvaResult GetLaunchAppParameters(std::uint32_t app_type, OrvaBaseString* parameters) = 0;
+
+  /// Such as "zh_CN".
+  virtual OrvaResult GetPlatformLanguageCode(OrvaBaseString* language_code) = 0;
+
+  virtual OrvaResult RegisterCrashCallback(OrvaCrashCallback callback) = 0;
+  virtual OrvaResult ClearCrashCallback() = 0;
+  virtual OrvaResult SetWarningMessageCallback(OrvaWarningCallback callback) = 0;
+
+  /// Asks the platform's servers the first time, and then takes as long as they do.
+  virtual OrvaResult GetCountryCodeOfCurrentLoggedInIP(OrvaBaseString* country_code) = 0;
+
+  virtual ~IOrvaUtils() = default;
+};
+
+class OrvaUtils : public IOrvaUtils {
+ public:
+  ORVA_API static OrvaUtils& Instance();
+};
+
+}  // namespace pelmo

@@ -1,0 +1,50 @@
+#include "api/platform_api.h"
+
+#include "api/start_stop.h"
+#include "base/log.h"
+#include "base/stop.h"
+
+namespace pelmo {
+
+OrvaPlatformAPIImpl& OrvaPlatformAPIImpl::Instance() {
+  static OrvaPlatformAPIImpl& api = *new OrvaPlatformAPIImpl;
+  return api;
+}
+
+bool OrvaPlatformAPIImpl::OrvaInitialize(OrvaGameID game_id,
+                                         const OrvaArray<OrvaBaseString>& arguments) {
+  if (finalized_) return false;
+  StartLog();
+  ORVA_LOG(kTrace, "[OrvaPlatformAPIImpl]OrvaInitialize, game_id = {}", game_id);
+  if (!StartWindows()) return false;
+  ReadArguments(arguments);
+  StartServices(game_id, dev_mode_);
+  return true;
+}
+
+void OrvaPlatformAPIImpl::ReadArguments(const OrvaArray<OrvaBaseString>& arguments) {
+  dev_mode_ = false;
+  for (const OrvaBaseString& argument : arguments) {
+    if (argument == "--orva_dev_mode" || argument == "--orva_debug_mode") {
+      ORVA_LOG(kTrace, "[OrvaPlatformAPIImpl]OrvaInitialize, is dev mode");
+      dev_mode_ = true;
+    } else if (argument == "--orva_moc_mode") {
+      ORVA_LOG(kTrace, "[OrvaPlatformAPIImpl]OrvaInitialize, is moc mode");
+      moc_mode_ = true;
+    }
+  }
+}
+
+void OrvaPlatformAPIImpl::OrvaFireEvents() {
+  if (!finalized_) Pump();
+}
+
+void OrvaPlatformAPIImpl::OrvaFinalize() {
+  if (finalized_.exchange(true)) return;
+  StopWindows();
+  factory_.CleanUp();
+  StopServices();
+  StopLog();
+}
+
+}  // namespace pelmo

@@ -1,0 +1,35 @@
+// The object behind the library's seven functions: it owns the factory and says in which order
+// everything starts, is pumped and stops.
+#pragma once
+
+#include <atomic>
+#include <memory>
+
+#include "api/platform_factory.h"
+#include "orva/platform.h"
+
+namespace pelmo {
+
+class OrvaPlatformAPIImpl {
+ public:
+  static OrvaPlatformAPIImpl& Instance();
+
+  bool OrvaInitialize(OrvaGameID game_id, const OrvaArray<OrvaBaseString>& arguments);
+  void OrvaFireEvents();
+  void OrvaFinalize();
+
+  IOrvaPlatformFactory* GetPlatformFactory() { return &factory_; }
+  bool IsDevMode() const { return dev_mode_; }
+  bool IsMocMode() const { return moc_mode_; }
+
+ private:
+  OrvaPlatformAPIImpl() = default;
+  void ReadArguments(const OrvaArray<OrvaBaseString>& arguments);
+
+  OrvaPlatformFactoryImpl factory_;
+  std::atomic<bool> dev_mode_ = false;
+  std::atomic<bool> moc_mode_ = false;
+  std::atomic<bool> finalized_ = false;
+};
+
+}  // namespace pelmo

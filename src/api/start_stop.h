@@ -1,0 +1,19 @@
+// Everything that the library starts, pumps and stops, in its order.
+#pragma once
+
+#include "orva/id.h"
+
+namespace pelmo {
+
+void StartLog();
+bool StartWindows();
+void StartServices(OrvaGameID game_id, bool dev_mode);
+
+/// One frame's work, on the host's thread.
+void Pump();
+
+void StopWindows();
+void StopServices();
+void StopLog();
+
+}  // namespace pelmo

@@ -1,0 +1,74 @@
+// Everyday functions: files and folders, versions, small texts. One include for all of `Common`.
+//
+// Paths come in either width and with either separator. Failures that have a system error leave
+// it in `platform::LastError`.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/encoding.h"
+#include "base/path.h"
+#include "base/url.h"
+#include "platform/file.h"
+
+namespace pelmo::Common {
+
+using platform::PathText;
+
+bool FileExists(const PathText& path);       // a file, not a folder
+bool DirectoryExists(const PathText& path);  // a folder
+bool PathExists(const PathText& path);       // either
+
+/// True when the folder exists afterwards.
+bool CreateDirectoryRecursively(const PathText& folder);
+/// Makes the folder that is to hold the file.
+bool CreateParentFolder(const PathText& file);
+
+/// Copies a file, a folder or a pattern ("X:\a\*") into a folder, which is made when missing.
+/// Overwrites. Links are left out.
+bool CopyDir(const PathText& from, const PathText& to);
+/// Empties a folder, and removes it when `remove_folder` is set; else its sub-folders stay too,
+/// empty. Links are removed, never followed. A missing folder is a success.
+bool DeleteDirAndFile(const PathText& folder, bool remove_folder, bool go_on_after_errors);
+
+/// The whole content; empty when it cannot be read.
+std::string ReadFileToString(const PathText& path);
+bool ReadFileW(const PathText& path, std::string* content);
+bool QueryFileSize(const PathText& path, uint64_t* size);
+uint64_t GetFileSize(const PathText& path);  // 0 when there is no such file
+
+/// The MD5 of the content in lower-case hex, with the file's own extension.
+bool GenerateMd5Filename(const std::string& path, std::string* name);
+
+/// "1.2.3.4", as the build stored it in the file.
+bool GetFileVersion(const PathText& path, std::string* version);
+bool GetCurrentModuleVersion(std::string* version);
+/// Sixteen bits for each of the four numbers. False, `number` untouched, for any other count.
+bool VersionStringToU64(std::string_view version, uint64_t* number);
+
+/// Whether the log is to be enciphered: yes, unless "log.info" beside the library says no.
+bool IsLogCryptEnabled();
+
+/// White space is what ASCII calls so.
+std::string Trim(std::string_view text);
+/// True when something was replaced and the text is not empty now.
+bool ReplaceFirst(std::string* text, std::string_view from, std::string_view to);
+void ReplaceAll(std::string* text, std::string_view from, std::string_view to);
+void ReplaceAllW(std::u16string* text, std::u16string_view from, std::u16string_view to);
+/// False when the text is null or begins with "orva" in any case.
+bool HasNoOrvaPrefix(const char* text);
+
+/// Decimal, with its terminator. False, buffer untouched, when it does not fit.
+bool FormatU64(char16_t* buffer, size_t capacity, uint64_t number);
+/// One decimal number and nothing behind it but white space. "-5" is 2^64 - 5.
+bool StringToU64(std::string_view text, uint64_t* number);
+
+/// 100 ns units since 1601 to seconds since 1970.
+int64_t FileTimeToUnixTime(int64_t file_time);
+
+/// A new GUID: "%08X-%04X-%04x-%02X%02X-" and twelve more upper-case digits.
+bool GetGuidString(std::string* guid);
+
+}  // namespace pelmo::Common

@@ -1,0 +1,263 @@
+#include <algorithm>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "base/common.h"
+#include "base/digest.h"
+#include "base/log.h"
+#include "platform/error.h"
+#include "platform/text.h"
+
+namespace pelmo::Common {
+namespace {
+
+using platform::File;
+using platform::FileInfo;
+using platform::LastError;
+
+constexpr std::string_view kSeparators = "\\/";
+
+std::string_view NameOfPath(std::string_view path) {
+  return path.substr(path.find_last_of(kSeparators) + 1);
+}
+
+bool Fail(uint32_t error) {
+  platform::SetLastError(error);
+  return false;
+}
+
+bool IsLink(const FileInfo& entry) { return (entry.attributes & platform::kAttributeLink) != 0; }
+
+/// A name with a separator in it would be read as a path, and could lead anywhere.
+bool CheckPlainName(const std::string& name) {
+  return name.find_first_of(kSeparators) == name.npos || Fail(platform::kInvalidParameter);
+}
+
+/// One folder whose parent is there; somebody else may make it at the same time.
+bool MakeFolder(const std::string& path) {
+  if (platform::CreateFolder(path)) return true;
+  const uint32_t error = LastError();
+  return (error == platform::kAlreadyExists && platform::FolderExists(path)) || Fail(error);
+}
+
+/// "*" and "?" as in a shell, without regard to ASCII case.
+bool MatchesPattern(std::string_view name, std::string_view pattern) {
+  size_t n = 0, p = 0, star = pattern.npos, star_end = 0;
+  while (n < name.size()) {
+    const char wanted = p < pattern.size() ? pattern[p] : '\0';
+    if (wanted == '*') {
+      star = p++;
+      star_end = n;
+    } else if (wanted == '?' || platform::LowerAscii(wanted) == platform::LowerAscii(name[n])) {
+      ++p;
+      ++n;
+    } else if (star != pattern.npos) {  // let the last "*" take one more
+      p = star + 1;
+      n = ++star_end;
+    } else {
+      return false;
+    }
+  }
+  return pattern.find_first_not_of('*', p) == pattern.npos;
+}
+
+struct CopyStep {
+  std::string from, to;
+  FileInfo info;
+};
+
+/// What in a folder fits the pattern, with all that is in it. The whole plan is made before the
+/// first copy: a target inside the source does not grow for ever.
+bool PlanCopy(const std::string& from, std::string_view pattern, const std::string& to,
+              std::vector<CopyStep>* plan) {
+  const auto entries = platform::ListFolder(from);
+  if (!entries) return false;
+  for (const FileInfo& entry : *entries) {
+    if (IsLink(entry) || !MatchesPattern(entry.name, pattern)) continue;
+    if (!CheckPlainName(entry.name)) return false;
+    const CopyStep step{from + '\\' + entry.name, to + '\\' + entry.name, entry};
+    plan->push_back(step);
+    if (entry.is_folder() && !PlanCopy(step.from, "*", step.to, plan)) return false;
+  }
+  return true;
+}
+
+bool CopyBytes(File* from, File* to) {
+  constexpr size_t kPiece = 1 << 20;
+  const auto buffer = std::make_unique_for_overwrite<std::byte[]>(kPiece);
+  while (const auto count = from->Read({buffer.get(), kPiece})) {
+    if (*count == 0) return true;
+    if (!to->Write({buffer.get(), *count})) return false;
+  }
+  return false;
+}
+
+/// The old target stays until the new one is complete.
+bool CopyOneFile(const CopyStep& step) {
+  std::string part;
+  GetGuidString(&part);
+  part = GetPathDirectory(step.to) + part;
+  auto from = File::Open(step.from, platform::Access::kRead, platform::Share::kAll,
+                         platform::Disposition::kOpenExisting);
+  if (!from) return false;
+  auto to = File::Open(part, platform::Access::kWrite, platform::Share::kRead,
+                       platform::Disposition::kCreateNew);
+  if (!to) return false;
+  const bool written = CopyBytes(&*from, &*to);
+  if (to->Close() && written && platform::SetFileWriteTime(part, step.info.write_time) &&
+      platform::MoveFile(part, step.to)) {
+    return true;
+  }
+  const platform::KeepLastError keep;
+  platform::DeleteFile(part);
+  return false;
+}
+
+/// A link in the place of a folder would lead the copy elsewhere.
+bool MakeTargetFolder(const std::string& path) {
+  const auto existing = platform::GetFileInfo(path);
+  return existing && IsLink(*existing) ? Fail(platform::kAlreadyExists) : MakeFolder(path);
+}
+
+bool CopyMatches(const std::string& from, const std::string& to) {
+  const std::string_view pattern = NameOfPath(from);
+  std::vector<CopyStep> plan;
+  if (!PlanCopy(GetFolderOfPath(from), pattern, to, &plan)) return false;
+  if (plan.empty() && pattern != "*") return Fail(platform::kFileNotFound);
+  return std::ranges::all_of(plan, [](const CopyStep& step) {
+    return step.info.is_folder() ? MakeTargetFolder(step.to) : CopyOneFile(step);
+  });
+}
+
+bool DeleteEntry(const std::string& path, const FileInfo& entry, bool remove_folder,
+                 bool go_on_after_errors) {
+  const bool is_plain = CheckPlainName(entry.name);
+  if (is_plain && entry.is_folder() && !IsLink(entry)) {
+    return DeleteDirAndFile(path, remove_folder, go_on_after_errors);
+  }
+  if (is_plain && platform::DeleteFile(path)) return true;
+  ORVA_LOG(kError, "[Common][DeleteDirAndFile]Del file {} failed with {}", path, LastError());
+  return false;
+}
+
+}  // namespace
+
+bool FileExists(const PathText& path) { return platform::FileExists(path); }
+bool DirectoryExists(const PathText& path) { return platform::FolderExists(path); }
+bool PathExists(const PathText& path) { return platform::PathExists(path); }
+
+bool CreateDirectoryRecursively(const PathText& folder) {
+  const std::string& path = folder.utf8();
+  if (path.empty()) return false;
+  if (const auto info = platform::GetFileInfo(path)) {
+    if (info->is_folder()) return true;
+    ORVA_LOG(kError,
+             "[Common][CreateDirectoryRecursively]Could not create directory {}, already exist "
+             "item with attr {:X}",
+             path, info->attributes);
+    return false;
+  }
+  std::string part = path;
+  bool made = MakeFolder(part);  // mostly only the last level is missing
+  if (!made && LastError() != platform::kNameTooLong) {
+    const bool has_drive = path.size() > 1 && path[1] == ':';
+    size_t end = has_drive ? 2 : 0;
+    do {
+      end = std::min(path.find_first_of(kSeparators, end + 1), path.size());
+      part = path.substr(0, end);
+      made = platform::FolderExists(part) || MakeFolder(part);
+    } while (made && end < path.size());
+  }
+  if (!made) {
+    ORVA_LOG(kError,
+             "[Common][CreateDirectoryRecursively]Could not create directory {} with last error {}",
+             part, LastError());
+  }
+  return made;
+}
+
+bool CreateParentFolder(const PathText& file) {
+  const std::string folder = GetFolderOfPath(file.utf8());
+  const bool is_in_root = folder.empty() && !file.utf8().empty() && IsPathSeparator(file.utf8()[0]);
+  return is_in_root || CreateDirectoryRecursively(folder);
+}
+
+bool CopyDir(const PathText& from, const PathText& to) {
+  if (!platform::PathExists(to) && !CreateDirectoryRecursively(to)) {
+    ORVA_LOG(kError, "[Common][CopyDir]Create dir failed");
+    return false;
+  }
+  if (CopyMatches(from.utf8(), to.utf8())) return true;
+  ORVA_LOG(kError, "[Common][CopyDir]Copy dir {} to {} failed with {}", from.utf8(), to.utf8(),
+           LastError());
+  return false;
+}
+
+bool DeleteDirAndFile(const PathText& folder, bool remove_folder, bool go_on_after_errors) {
+  std::string path = folder.utf8();
+  if (!path.empty() && IsPathSeparator(path.back())) path.pop_back();
+  if (path.empty()) return false;
+  const auto info = platform::GetFileInfo(path);
+  if (!info) {
+    ORVA_LOG(kTrace, "[Common][DeleteDirAndFile]Del dir {} not exsit", path);
+    return true;
+  }
+  if (remove_folder && IsLink(*info)) return platform::DeleteFile(path);
+  const auto entries = platform::ListFolder(path);
+  for (const FileInfo& entry : entries.value_or(std::vector<FileInfo>())) {
+    const bool gone =
+        DeleteEntry(path + '\\' + entry.name, entry, remove_folder, go_on_after_errors);
+    if (!gone && !go_on_after_errors) return false;
+  }
+  if (entries && (!remove_folder || platform::RemoveFolder(path))) return true;
+  ORVA_LOG(kError, "[Common][DeleteDirAndFile]Del dir {} failed with {}", path, LastError());
+  return false;
+}
+
+std::string ReadFileToString(const PathText& path) {
+  return platform::ReadWholeFile(path).value_or("");
+}
+
+bool ReadFileW(const PathText& path, std::string* content) {
+  auto bytes = platform::ReadWholeFile(path);
+  if (bytes) *content = *std::move(bytes);
+  return bytes.has_value();
+}
+
+bool QueryFileSize(const PathText& path, uint64_t* size) {
+  const auto info = platform::GetFileInfo(path);
+  if (!size || !info || info->is_folder() || platform::CheckReadable(path) != 0) return false;
+  *size = info->size;
+  return true;
+}
+
+uint64_t GetFileSize(const PathText& path) {
+  uint64_t size = 0;
+  QueryFileSize(path, &size);
+  return size;
+}
+
+bool GenerateMd5Filename(const std::string& path, std::string* name) {
+  std::u16string wide;
+  if (!TryUtf8ToWide(path, &wide) || wide.empty()) {
+    ORVA_LOG(kError, "[Common][GenerateMd5Filename]invalid utf8 path");
+    return false;
+  }
+  if (const uint32_t error = platform::CheckReadable(path)) {
+    ORVA_LOG(kError, "[Common][GenerateMd5Filename]file no read access {}", error);
+    return false;
+  }
+  std::string md5 = Md5HexOfFile(path);
+  if (md5.empty()) {
+    ORVA_LOG(kError, "[Common][GenerateMd5Filename]can not get md5");
+    return false;
+  }
+  const std::string_view file_name = NameOfPath(path);
+  const size_t dot = file_name.rfind('.');
+  if (dot < file_name.size() - 1) md5 += file_name.substr(dot);
+  *name = std::move(md5);
+  return true;
+}
+
+}  // namespace pelmo::Common

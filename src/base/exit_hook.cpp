@@ -1,0 +1,59 @@
+#include "base/exit_hook.h"
+
+#include <openssl/crypto.h>
+
+#include <array>
+#include <cstdlib>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "base/catch_all.h"
+
+namespace pelmo {
+namespace {
+
+struct ExitActions {
+  std::mutex mutex;
+  std::array<std::vector<std::function<void()>>, 3> steps;
+};
+
+ExitActions& Actions() {
+  static ExitActions& actions = *new ExitActions;
+  return actions;
+}
+
+/// Empty when none is left.
+std::function<void()> TakeNext() {
+  ExitActions& actions = Actions();
+  std::lock_guard lock(actions.mutex);
+  for (auto& step : actions.steps) {
+    if (step.empty()) continue;
+    auto next = std::move(step.back());
+    step.pop_back();
+    return next;
+  }
+  return {};
+}
+
+void RunExitActions() {
+  while (const auto action = TakeNext()) CatchAll("[AtLibraryExit]", action);
+}
+
+/// Exit handlers run in reverse order: OpenSSL registers its clean-up first, so that our workers
+/// are gone and the log is closed when it runs.
+bool HookExit() {
+  OPENSSL_init_crypto(0, nullptr);
+  return std::atexit(RunExitActions) == 0;
+}
+
+}  // namespace
+
+void AtLibraryExit(ExitStep step, std::function<void()> action) {
+  [[maybe_unused]] static const bool hooked = HookExit();
+  ExitActions& actions = Actions();
+  std::lock_guard lock(actions.mutex);
+  actions.steps[static_cast<size_t>(step)].push_back(std::move(action));
+}
+
+}  // namespace pelmo

@@ -1,0 +1,40 @@
+#include "base/exit_hook.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <latch>
+
+#include "base/stop.h"
+#include "base/task.h"
+
+namespace pelmo {
+namespace {
+
+std::function<void()> Say(const char* text) {
+  return [text] { std::fputs(text, stderr); };
+}
+
+void ExitWithoutFinalize() {
+  AtLibraryExit(ExitStep::kCloseLog, Say("log"));
+  AtLibraryExit(ExitStep::kCloseServices, Say("store "));
+  AtLibraryExit(ExitStep::kCloseServices, [] {
+    Say("account ")();
+    throw 1;
+  });
+  static std::latch started(1);
+  PostAsyncTask([] {
+    started.count_down();
+    if (WaitForStop(std::chrono::hours(1))) Say("task ")();
+  });
+  started.wait();
+  std::exit(0);
+}
+
+TEST(ExitHook, StopsTasksThenServicesThenTheLog) {
+  EXPECT_EXIT(ExitWithoutFinalize(), testing::ExitedWithCode(0), "task account store log");
+}
+
+}  // namespace
+}  // namespace pelmo

@@ -1,0 +1,44 @@
+// The log file: one for each start of the library (docs/logs.md).
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/log_crypt.h"
+#include "platform/file.h"
+
+namespace pelmo {
+
+/// "orva.NAME.log", or "orva.NAME.TIME.log" with the current time.
+std::string LogFileName(std::string_view name, bool time_in_name);
+/// Folder and file name, with "/" between all names.
+std::string JoinLogPath(std::string_view folder, std::string_view file_name);
+
+/// Not for two threads at a time.
+class TextFileSink {
+ public:
+  /// Where the folder takes no file, the log goes to the current folder; else there is none, and
+  /// all that is written is dropped.
+  TextFileSink(std::string_view folder, std::string_view file_name, bool encrypt,
+               const LogServiceKeys& service_keys);
+
+  /// The path that was tried last.
+  const std::string& path() const { return path_; }
+
+  /// Whole lines, each with its line break in front. They are in the file when the call returns.
+  void Write(std::string_view lines);
+  /// Writes the shutdown line.
+  void Close();
+
+ private:
+  bool Open(std::string path);
+  void AddLogFileHeader();
+  void Save(std::string_view bytes);
+
+  std::string path_;
+  platform::File file_;
+  LogCrypt crypt_;
+  std::string piece_;
+};
+
+}  // namespace pelmo

@@ -1,0 +1,57 @@
+#include "base/memory_log.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <random>
+#include <sstream>
+
+namespace pelmo {
+namespace {
+
+constexpr size_t kHeader = 150, kRing = 3'145'728, kEnd = 12;
+
+class MemoryLogTest : public testing::Test {
+ protected:
+  ~MemoryLogTest() override { std::filesystem::remove(path_); }
+
+  bool Write(size_t size, char c) {
+    std::string line(LogCrypt::kRoom + size, c);
+    return log_.Write(std::span(line).subspan(LogCrypt::kRoom));
+  }
+  /// The characters of the ring and how often each follows, as in "a3b2".
+  std::string Ring() {
+    std::ostringstream bytes;
+    bytes << std::ifstream(path_, std::ios::binary).rdbuf();
+    const std::string file = bytes.str();
+    EXPECT_EQ(file.size(), kHeader + kRing + kEnd);
+    std::string runs;
+    for (size_t at = kHeader; at < kHeader + kRing;) {
+      const size_t next = std::min(file.find_first_not_of(file[at], at), kHeader + kRing);
+      runs += (file[at] ? file[at] : '0') + std::to_string(next - at);
+      at = next;
+    }
+    return runs;
+  }
+
+  const std::string path_ =
+      testing::TempDir() + "orva_memory_log_" + std::to_string(std::random_device()());
+  MemoryLog log_;
+};
+
+TEST_F(MemoryLogTest, BeginsAnewRatherThanSplitALine) {
+  EXPECT_FALSE(Write(10, 'x')) << "not open yet";
+  ASSERT_TRUE(log_.Open(path_, false, kDefaultLogServiceKeys));
+  EXPECT_TRUE(Write(1'000'000, 'a'));
+  EXPECT_TRUE(Write(2'000'000, 'b'));
+  EXPECT_FALSE(Write(kRing, 'x'));
+  EXPECT_EQ(Ring(), "a1000000b20000000145728");
+  EXPECT_TRUE(Write(145'728, 'c')) << "would fill the ring to its last byte";
+  EXPECT_EQ(Ring(), "c145728a854272b2000000 145728");
+  log_.Close();
+  EXPECT_FALSE(Write(10, 'x'));
+}
+
+}  // namespace
+}  // namespace pelmo

@@ -1,0 +1,85 @@
+#include "base/path.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <filesystem>
+
+namespace pelmo {
+namespace {
+
+TEST(Path, IsNormalized) {
+  struct {
+    std::string_view path, result;
+    bool inside;
+  } cases[] = {
+      {"", "", true},
+      {".", ".", true},
+      {R"(a\..)", "", false},
+      {R"(..\a)", R"(..\a)", false},
+      {R"(a\..\..\b)", R"(..\b)", false},
+      {"X:", R"(X:\)", true},
+      {R"(X:\a\..)", R"(X:\)", true},
+      {R"(X:\a\..\..\b)", R"(X:\..\b)", false},
+      {"a/b/", R"(a\b\)", true},
+      {R"(\\server\.\share)", R"(\server\share)", true},
+      {R"(\)", R"(\)", true},
+      {R"(\a\..)", R"(\)", true},
+      {R"(\..\a)", R"(\..\a)", false},
+      {"..a/.b/...", R"(..a\.b\...)", true},
+  };
+  for (const auto& c : cases) {
+    bool inside = !c.inside;
+    EXPECT_EQ(NormalizePath(c.path, &inside), c.result) << c.path;
+    EXPECT_EQ(inside, c.inside) << c.path;
+  }
+}
+
+TEST(Path, IsJoined) {
+  bool inside = false;
+  EXPECT_EQ(JoinPath(R"(X:\a)", "b"), R"(X:\a\b)");
+  EXPECT_EQ(JoinPath(R"(X:\a)", R"(\b)"), R"(X:\a\b)");
+  EXPECT_EQ(JoinPath(R"(X:\a\b)", "..", &inside), R"(X:\a)");
+  EXPECT_TRUE(inside);
+  EXPECT_EQ(JoinPath4(u"X:\\a", u"", u"b/c", u"d.txt"), u"X:\\a\\b\\c\\d.txt");
+}
+
+TEST(Path, IsCutAtItsFolder) {
+  struct {
+    std::string_view path, parent, folder, directory;
+  } cases[] = {
+      {R"(X:\a\b\)", R"(X:\a)", R"(X:\a\b)", R"(X:\a\b\)"},
+      {R"(X:\a/b)", R"(X:\a)", R"(X:\a)", R"(X:\a/)"},
+      {R"(X:\)", R"(X:\)", "X:", R"(X:\)"},
+      {R"(\a)", R"(\)", "", R"(\)"},
+      {"a", "a", "", "a"},
+      {"", "", "", ""},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(Common::GetParentFolder(c.path), c.parent) << c.path;
+    EXPECT_EQ(Common::GetFolderOfPath(c.path), c.folder) << c.path;
+    EXPECT_EQ(Common::GetPathDirectory(c.path), c.directory) << c.path;
+  }
+}
+
+TEST(ModulePath, NamesThisProgram) {
+  const std::u16string program = GetModulePathPart(kProcessFile);
+  std::u16string system_path = program;
+  std::ranges::replace(system_path, u'\\', u'/');
+  EXPECT_TRUE(std::filesystem::equivalent(system_path, "/proc/self/exe"));
+  EXPECT_EQ(GetModulePathPart(kProcessFolder) + u"\\base_test", program);
+  EXPECT_EQ(GetModuleDirectory(), GetModulePathPart(kProcessFolder)) << "linked into the test";
+
+  std::u16string folder, name;
+  EXPECT_TRUE(Common::GetProcessDirectory(&folder));
+  EXPECT_EQ(folder, GetModulePathPart(kProcessFolder));
+  EXPECT_FALSE(Common::GetProcessName(&name)) << "no \".exe\"";
+  EXPECT_EQ(name, u"base_test");
+
+  bool known = true;
+  EXPECT_EQ(GetModulePathPart(4, &known), u"");
+  EXPECT_FALSE(known);
+}
+
+}  // namespace
+}  // namespace pelmo

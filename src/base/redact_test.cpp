@@ -1,0 +1,48 @@
+#include "base/redact.h"
+
+#include <gtest/gtest.h>
+
+#include <utility>
+
+namespace pelmo {
+namespace {
+
+TEST(Redact, HidesSecretsWhereverTheyStandBesideTheirName) {
+  const std::pair<std::string_view, std::string_view> cases[] = {
+      // addresses
+      {"https://h/p?usid=abc&game=7&Sign=x%2Fy#top", "https://h/p?usid=***&game=7&Sign=***#top"},
+      {"/api/login_callback?code=c1&state=s&code_verifier=v",
+       "/api/login_callback?code=***&state=s&code_verifier=***"},
+      {"to=https%3A%2F%2Fh%3Fticket%3Dabc%26id%3D5", "to=https%3A%2F%2Fh%3Fticket%3D***%26id%3D5"},
+      {"proxy http://me:pw@host:80/", "proxy http://***@host:80/"},
+      {"http://h/a?X-Amz-Signature=12ab34 failed", "http://h/a?X-Amz-Signature=*** failed"},
+      // header lines
+      {"X-Orva-Credential:QUJD\r\nHost: h\r\n", "X-Orva-Credential:***\r\nHost: h\r\n"},
+      {"set-cookie: a=b; Path=/\r\nLocation: /x", "set-cookie: ***\r\nLocation: /x"},
+      // JSON, also inside of a JSON text
+      {R"({"code":0,"skey":"a\"b","n":{"password" : 12}})",
+       R"({"code":0,"skey":"***","n":{"password" : ***}})"},
+      {R"({"tickets":["a","b"],"key":"name"})", R"({"tickets":***,"key":"name"})"},
+      {R"("{\"ticket\":\"abc\",\"id\":5}")", R"("{\"ticket\":\"***\",\"id\":5}")"},
+      // text form of messages
+      {"ticket_info { ticket: \"\\001\\\"x\" id: 5 }", "ticket_info { ticket: \"***\" id: 5 }"},
+      // nothing to hide
+      {"[Login]ticket is missing, game_id = [7], 50% done",
+       "[Login]ticket is missing, game_id = [7], 50% done"},
+      {"", ""},
+      {"ticket=", "ticket="},
+      {"token: \"cut off", "token: \"***"},
+  };
+  for (const auto& [text, expected] : cases) EXPECT_EQ(Redact(text), expected);
+
+  // A long hostile text takes no longer than a long text does.
+  std::string hostile;
+  for (int i = 0; i < 200'000; ++i) hostile += "a:'ticket=b";
+  EXPECT_EQ(Redact(hostile).find("=b"), std::string::npos);
+
+  EXPECT_EQ(RedactValue("Set-Cookie", "a=b"), "***");
+  EXPECT_EQ(RedactValue("Content-Type", "a/b"), "a/b");
+}
+
+}  // namespace
+}  // namespace pelmo

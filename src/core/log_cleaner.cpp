@@ -1,0 +1,73 @@
+#include "core/log_cleaner.h"
+
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/common.h"
+#include "base/log.h"
+#include "base/path.h"
+#include "platform/clock.h"
+#include "platform/error.h"
+#include "platform/file.h"
+#include "platform/process.h"
+
+namespace pelmo {
+namespace {
+
+constexpr int64_t kMaxAgeHours = 120;
+constexpr uint64_t kMaxTotalSize = 52'428'800;
+constexpr int32_t kDefaultLevel = kWarning;
+
+std::string_view FileName(std::string_view path) {
+  return path.substr(path.find_last_of("\\/") + 1);
+}
+
+int64_t AgeInHours(const platform::FileInfo& file) {
+  return (platform::UnixSeconds() - Common::FileTimeToUnixTime(file.write_time)) / 3600;
+}
+
+}  // namespace
+
+void ClearLogFile(std::string_view log_folder, std::string_view current_log) {
+  const std::optional<std::vector<platform::FileInfo>> files = platform::ListFolder(log_folder);
+  if (!files) {
+    ORVA_LOG(kError, "[OrvaPlatformAPIImpl]ClearLogFile, exception = [cannot list {}, error {}]",
+             log_folder, platform::LastError());
+    return;
+  }
+
+  struct Log {
+    std::string path;
+    uint64_t size;
+  };
+  std::map<int64_t, Log> logs;  // the oldest first
+  uint64_t total = 0;
+  for (const platform::FileInfo& file : *files) {
+    if (file.is_folder() || file.name.find("orva.") == std::string::npos) continue;
+    if (file.name == FileName(current_log)) continue;
+
+    const std::string path = JoinPath(log_folder, file.name);
+    if (AgeInHours(file) < kMaxAgeHours) {
+      logs.try_emplace(file.write_time, path, file.size);
+      total += file.size;
+    } else if (!platform::DeleteFile(path)) {
+      ORVA_LOG(kError, "[OrvaPlatformAPIImpl]ClearLogFile, delete log file[{}] failed:[{}]", path,
+               platform::LastError());
+    }
+  }
+
+  for (const auto& [time, log] : logs) {
+    if (total <= kMaxTotalSize) break;
+    platform::DeleteFile(log.path);
+    total -= log.size;
+  }
+}
+
+void LoadLogLevel() {
+  const std::string file = Common::GetPathDirectory(platform::LibraryPath()) + "orva.cfg";
+  logger::Instance().SetFileLevel(platform::ReadIniInt(file, "log", "level", kDefaultLevel));
+}
+
+}  // namespace pelmo

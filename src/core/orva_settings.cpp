@@ -1,0 +1,111 @@
+#include "core/orva_settings.h"
+
+#include <fmt/format.h>
+#include <json/writer.h>
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "base/common.h"
+#include "base/json.h"
+#include "core/common_info.h"
+#include "platform/clock.h"
+#include "platform/file.h"
+
+namespace pelmo {
+namespace {
+
+std::vector<std::string> MemberNames(std::string_view key) {
+  std::vector<std::string> names;
+  if (key.empty()) return names;
+  for (size_t slash; (slash = key.find('/')) != key.npos; key.remove_prefix(slash + 1)) {
+    names.emplace_back(key.substr(0, slash));
+  }
+  names.emplace_back(key);
+  return names;
+}
+
+/// File times are coarse: a file that was written just now may change again without a new time.
+bool IsSettled(int64_t write_time) {
+  constexpr int64_t kUnitsPerSecond = 10'000'000;
+  constexpr int64_t kFileTimeOf1970 = 11'644'473'600 * kUnitsPerSecond;
+  const int64_t now = platform::UnixNanoseconds() / 100 + kFileTimeOf1970;
+  return now - write_time > 2 * kUnitsPerSecond;
+}
+
+std::string StyledText(const Json::Value& document) {
+  Json::StreamWriterBuilder builder;
+  builder["commentStyle"] = "None";
+  builder["indentation"] = "\t";
+  return Json::writeString(builder, document) + "\n";
+}
+
+}  // namespace
+
+OrvaSettings::OrvaSettings(OrvaID player, OrvaGameID game, std::string_view name)
+    : path_(BuildFilePath(player, game, name)) {}
+
+std::u16string OrvaSettings::BuildFilePath(OrvaID player, OrvaGameID game, std::string_view name) {
+  std::u16string path = CommonInfo::Instance().GetWStringValue(WideKey::kUserDataFolder);
+  if (path.empty()) return path;
+  const std::string owner =
+      player != 0 ? fmt::format("{}\\{}", game, player) : fmt::format("{}_only", game);
+  path += Utf8ToWide(fmt::format("\\app_settings\\{}\\{}", owner, name));
+  Common::ReplaceAllW(&path, u"\\\\", u"\\");
+  return path;
+}
+
+OrvaSettings::Code OrvaSettings::Get(std::string_view key, Json::Value* value) {
+  std::lock_guard guard(lock_);
+  const std::optional<platform::FileInfo> file = platform::GetFileInfo(path_);
+  if (path_.empty() || !file) return kNoFile;
+  if (HasChanged(file->write_time) && !Load(file->write_time)) return kLoadFailed;
+
+  const Json::Value* found = &document_;
+  for (const std::string& name : MemberNames(key)) {
+    if (!found->isObject() || !found->isMember(name)) return kKeyNotFound;
+    found = &(*found)[name];
+  }
+  *value = *found;
+  return kDone;
+}
+
+OrvaSettings::Code OrvaSettings::Set(std::string_view key, const Json::Value& value) {
+  std::lock_guard guard(lock_);
+  if (path_.empty()) return kNoPath;
+  const std::optional<platform::FileInfo> file = platform::GetFileInfo(path_);
+  if (file && HasChanged(file->write_time) && !Load(file->write_time)) return kNotPrepared;
+
+  Json::Value changed = document_;
+  Json::Value* target = &changed;
+  for (const std::string& name : MemberNames(key)) {
+    if (!target->isObject() && !target->isNull()) return kNotPrepared;
+    target = &(*target)[name];
+  }
+  *target = value;
+  document_.swap(changed);
+  return Save();
+}
+
+OrvaSettings::Code OrvaSettings::Remove() {
+  std::lock_guard guard(lock_);
+  if (!platform::PathExists(path_)) return kDone;
+  return platform::DeleteFile(path_) ? kDone : kDeleteFailed;
+}
+
+/// A file that holds no JSON is an empty document. One that cannot be read is left alone.
+bool OrvaSettings::Load(int64_t write_time) {
+  const std::optional<std::string> text = platform::ReadWholeFile(path_);
+  if (!text) return false;
+  if (!ParseJsonString(*text, &document_)) document_ = Json::Value();
+  loaded_write_time_ = IsSettled(write_time) ? write_time : 0;
+  return true;
+}
+
+OrvaSettings::Code OrvaSettings::Save() {
+  Common::CreateParentFolder(path_);
+  return platform::ReplaceFile(path_, StyledText(document_)) ? kDone : kWriteFailed;
+}
+
+}  // namespace pelmo

@@ -1,0 +1,118 @@
+#include "core/orva_settings.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "core/common_info.h"
+#include "platform/file.h"
+#include "platform/process.h"
+#include "platform/text.h"
+
+namespace pelmo {
+namespace {
+
+constexpr OrvaID kPlayer = 12;
+constexpr OrvaGameID kGame = 34;
+constexpr int kForeignChanges = 300;
+
+class OrvaSettingsTest : public testing::Test {
+ protected:
+  OrvaSettingsTest() {
+    // The second process gets the first one's folder.
+    const char* given = std::getenv("ORVA_TEST_FOLDER");
+    owner_ = given == nullptr;
+    folder_ = owner_ ? testing::TempDir() + "orva_settings_" +
+                           std::to_string(platform::CurrentProcessId())
+                     : given;
+    std::filesystem::create_directories(folder_);
+    CommonInfo::Instance().SetWStringValue(
+        WideKey::kUserDataFolder, platform::ToWide(platform::PortablePath(folder_.string())));
+  }
+  ~OrvaSettingsTest() {
+    if (owner_) std::filesystem::remove_all(folder_);
+  }
+
+  std::filesystem::path FilePath() const { return folder_ / "app_settings/34/12/name.json"; }
+
+  bool owner_;
+  std::filesystem::path folder_;
+};
+
+TEST_F(OrvaSettingsTest, ReadsAndWritesByKey) {
+  OrvaSettings settings(kPlayer, kGame, "name.json");
+  Json::Value value;
+  EXPECT_EQ(settings.Get("a", &value), OrvaSettings::kNoFile);
+  EXPECT_EQ(settings.Set("a/b", 1), OrvaSettings::kDone);
+  EXPECT_TRUE(std::filesystem::exists(FilePath()));
+
+  EXPECT_EQ(settings.Get("a/b", &value), OrvaSettings::kDone);
+  EXPECT_EQ(value, 1);
+  EXPECT_EQ(settings.Get("a", &value), OrvaSettings::kDone);
+  EXPECT_EQ(value["b"], 1);
+  for (const char* missing : {"x", "a/x", "a/b/c", "a/"}) {
+    EXPECT_EQ(settings.Get(missing, &value), OrvaSettings::kKeyNotFound) << missing;
+  }
+  EXPECT_EQ(settings.Set("a/b/c", 2), OrvaSettings::kNotPrepared);
+
+  EXPECT_EQ(settings.Remove(), OrvaSettings::kDone);
+  EXPECT_EQ(settings.Remove(), OrvaSettings::kDone);
+  EXPECT_EQ(settings.Get("a/b", &value), OrvaSettings::kNoFile);
+  EXPECT_EQ(settings.Set("d", 3), OrvaSettings::kDone);
+  EXPECT_EQ(settings.Get("a/b", &value), OrvaSettings::kDone);
+}
+
+TEST_F(OrvaSettingsTest, LieInAFolderForEachGameAndPlayer) {
+  const std::u16string folder = CommonInfo::Instance().GetWStringValue(WideKey::kUserDataFolder);
+  EXPECT_EQ(OrvaSettings::BuildFilePath(12, 34, "n"), folder + u"\\app_settings\\34\\12\\n");
+  EXPECT_EQ(OrvaSettings::BuildFilePath(0, 34, "n"), folder + u"\\app_settings\\34_only\\n");
+}
+
+TEST_F(OrvaSettingsTest, TakesDamagedFilesForEmptyOnes) {
+  OrvaSettings settings(kPlayer, kGame, "name.json");
+  settings.Set("a", 1);
+  for (const char* damaged : {"", "{\"a\":", "[1,2]", "7"}) {
+    std::ofstream(FilePath()) << damaged;
+    Json::Value value;
+    EXPECT_EQ(settings.Get("a", &value), OrvaSettings::kKeyNotFound) << damaged;
+  }
+}
+
+/// Runs in a process of its own, started by the next test.
+TEST_F(OrvaSettingsTest, DISABLED_ForeignChanges) {
+  OrvaSettings settings(kPlayer, kGame, "name.json");
+  for (int i = 1; i <= kForeignChanges; ++i) {
+    ASSERT_EQ(settings.Set("theirs/" + std::to_string(i), i), OrvaSettings::kDone);
+  }
+}
+
+TEST_F(OrvaSettingsTest, SharesTheFileWithAnotherProcess) {
+  OrvaSettings settings(kPlayer, kGame, "name.json");
+  ASSERT_EQ(settings.Set("ours", 1), OrvaSettings::kDone);
+
+  const std::string command =
+      "ORVA_TEST_FOLDER='" + folder_.string() + "' '" +
+      platform::SystemPath(platform::ExecutablePath()) +
+      "' --gtest_also_run_disabled_tests --gtest_filter='*.DISABLED_ForeignChanges' >/dev/null";
+  std::atomic<int> status = -1;
+  std::jthread other([&] { status = std::system(command.c_str()); });
+  Json::Value value;
+  int reads = 0;
+  for (; status == -1; ++reads) {  // never half a document
+    ASSERT_EQ(settings.Get("ours", &value), OrvaSettings::kDone);
+  }
+  ASSERT_EQ(status, 0);
+  EXPECT_GT(reads, 0);
+
+  // What the other one wrote last is there, and our next change keeps it.
+  ASSERT_EQ(settings.Set("ours", 2), OrvaSettings::kDone);
+  ASSERT_EQ(settings.Get("theirs", &value), OrvaSettings::kDone);
+  EXPECT_EQ(value.size(), static_cast<unsigned>(kForeignChanges));
+}
+
+}  // namespace
+}  // namespace pelmo

@@ -1,0 +1,91 @@
+// Facts about the running library that components everywhere ask for: which side it serves,
+// whether the platform can be reached, where its files are, how transfers leave the machine.
+//
+// A game starts with the values below; whoever learns more (the platform client tells a game when
+// it connects) sets them here.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "orva/id.h"
+
+namespace pelmo {
+
+inline constexpr uint32_t kGameSide = 1;
+inline constexpr uint32_t kPlatformSide = 2;
+
+inline constexpr uint32_t kPlatformOnline = 1;
+inline constexpr uint32_t kPlatformOffline = 2;
+
+/// How an HTTPS transfer shows who it is.
+struct CertificateInfo {
+  bool use_verify = false;
+  std::string key_password;
+  std::string certificate_file;
+  std::string key_file;
+};
+
+struct ProxyInfo {
+  std::string scheme;
+  std::string host;
+  std::string port;
+  std::string user_name;
+  std::string password;
+};
+
+class OrvaSDKGlobal {
+ public:
+  static OrvaSDKGlobal& Instance();
+
+  void SetOrvaSDKType(uint32_t type);
+  uint32_t GetOrvaSDKType() const { return sdk_type_; }  // 0 before the start
+  void SetPlatformSystemState(uint32_t state);
+  uint32_t GetPlatformSystemState() const { return platform_state_; }
+  bool IsPlatformOffline() const { return platform_state_ == kPlatformOffline; }
+
+  /// Finds a file that belongs to the library: beside it, beside the program, in the game's folder,
+  /// in the user's. `folder` receives where it was and may be null.
+  bool GetOrvaModulePath(std::u16string_view file_name, std::u16string* path,
+                         std::u16string* folder = nullptr) const;
+  bool IsFileExist(std::u16string_view path) const;
+
+  /// The processes of a game, as the platform side knows them. An empty list forgets the game.
+  void SetGameProcess(OrvaGameID game_id, std::vector<uint32_t> processes);
+  bool GetGameProcess(OrvaGameID game_id, std::vector<uint32_t>* processes) const;
+
+  void SetCertificateInfo(CertificateInfo info);
+  CertificateInfo GetCertificateInfo() const;
+  bool IsUseCertificateVerify() const;
+
+  /// The proxy of all transfers, whatever their address. Without one it is switched off.
+  void SetProxyInfo(std::optional<ProxyInfo> info);
+  std::optional<ProxyInfo> GetProxyInfo() const;
+  bool IsProxyEnable() const;
+
+  /// Whether transfers to the server of an address have needed the system's proxy.
+  void SetNeedProxy(std::string_view url, bool need);
+  bool IsNeedProxy(std::string_view url) const;
+
+  /// Scheme and authority of an address ("https://host:port"). Empty when it has no path, or does
+  /// not begin with "http://" or "https://".
+  static std::string GetRootUrl(std::string_view url);
+
+ private:
+  std::atomic<uint32_t> sdk_type_ = 0;
+  std::atomic<uint32_t> platform_state_ = kPlatformOnline;
+
+  mutable std::mutex lock_;
+  std::map<OrvaGameID, std::vector<uint32_t>> game_processes_;
+  CertificateInfo certificate_;
+  std::optional<ProxyInfo> proxy_;
+  std::map<std::string, bool, std::less<>> need_proxy_;  // by root address
+};
+
+}  // namespace pelmo

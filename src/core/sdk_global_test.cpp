@@ -1,0 +1,71 @@
+#include "core/sdk_global.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "core/common_info.h"
+#include "platform/file.h"
+#include "platform/text.h"
+
+namespace pelmo {
+namespace {
+
+OrvaSDKGlobal& Global() { return OrvaSDKGlobal::Instance(); }
+
+TEST(OrvaSDKGlobal, RemembersPerServerWhetherAProxyIsNeeded) {
+  EXPECT_FALSE(Global().IsNeedProxy("https://host:8443/a"));
+  Global().SetNeedProxy("https://host:8443/a?from=http://elsewhere/", true);
+  const std::pair<const char*, bool> cases[] = {{"https://host:8443/other/path", true},
+                                                {"https://host/a", false},
+                                                {"http://host:8443/a", false},
+                                                {"http://elsewhere/", false},
+                                                {"https://host:8443", false}};
+  for (auto [url, needed] : cases) EXPECT_EQ(Global().IsNeedProxy(url), needed) << url;
+}
+
+TEST(OrvaSDKGlobal, FindsFilesOfTheLibrary) {
+  // A folder that is not known must not stand for the root.
+  std::u16string path, folder;
+  EXPECT_FALSE(Global().GetOrvaModulePath(u"etc", &path));
+  EXPECT_FALSE(Global().GetOrvaModulePath(u"", &path));
+
+  const std::filesystem::path place = testing::TempDir() + "orva_module_path";
+  std::filesystem::create_directories(place);
+  std::ofstream(place / "part.so") << "x";
+  const std::u16string game = platform::ToWide(platform::PortablePath(place.string()));
+  CommonInfo::Instance().SetWStringValue(WideKey::kGameFolder, game);
+  ASSERT_TRUE(Global().GetOrvaModulePath(u"part.so", &path, &folder));
+  EXPECT_EQ(path, game + u"\\part.so");
+  EXPECT_EQ(folder, game);
+  std::filesystem::remove_all(place);
+}
+
+TEST(OrvaSDKGlobal, KeepsTheProcessesOfAGame) {
+  std::vector<uint32_t> processes = {1};
+  EXPECT_FALSE(Global().GetGameProcess(5, &processes));
+  Global().SetGameProcess(5, {10, 11});
+  EXPECT_TRUE(Global().GetGameProcess(5, &processes));
+  EXPECT_EQ(processes, (std::vector<uint32_t>{10, 11}));
+  Global().SetGameProcess(5, {});
+  EXPECT_FALSE(Global().GetGameProcess(5, &processes));
+}
+
+TEST(CommonInfo, KeepsEachKindApartAndRefusesEmptyTexts) {
+  CommonInfo& info = CommonInfo::Instance();
+  info.SetLongValue(LongKey::kGame, 8);
+  info.SetIntValue(IntKey::kServicePort, 80);  // the same number in another table
+  EXPECT_EQ(info.GetLongValue(LongKey::kGame), 8u);
+
+  EXPECT_EQ(info.GetStringValue(TextKey::kServiceHost), "");
+  EXPECT_TRUE(info.SetStringValue(TextKey::kServiceHost, "host"));
+  EXPECT_FALSE(info.SetStringValue(TextKey::kServiceHost, ""));
+  EXPECT_EQ(info.GetStringValue(TextKey::kServiceHost), "host");
+
+  Global().SetOrvaSDKType(kGameSide);
+  EXPECT_EQ(info.GetIntValue(IntKey::kSdkType), 1u);
+}
+
+}  // namespace
+}  // namespace pelmo

@@ -1,0 +1,61 @@
+#include "core/settings.h"
+
+#include <charconv>
+#include <string_view>
+
+#include "base/path.h"
+#include "platform/process.h"
+
+namespace pelmo {
+namespace {
+
+constexpr struct Row {
+  const char* section;
+  const char* key;
+  const char* fallback;
+} kRows[] = {
+#define ORVA_SETTING(name, section, key, value) {section, key, value},
+#include "core/settings.inc"
+#undef ORVA_SETTING
+};
+
+bool ReadInt(std::string_view text, int32_t* value) {
+  return std::from_chars(text.data(), text.data() + text.size(), *value).ec == std::errc();
+}
+
+}  // namespace
+
+std::vector<std::string> ReadSettings(const platform::PathText& file) {
+  std::vector<std::string> values;
+  for (const Row& row : kRows) {
+    values.push_back(platform::ReadIniText(file, row.section, row.key).value_or(row.fallback));
+  }
+  return values;
+}
+
+const std::string& SettingText(Setting setting) {
+  static const auto& values = *new std::vector<std::string>(
+      ReadSettings(Common::GetPathDirectory(platform::LibraryPath()) + "orva.cfg"));
+  return values[static_cast<size_t>(setting)];
+}
+
+int32_t SettingInt(Setting setting) {
+  int32_t value = 0;
+  if (!ReadInt(SettingText(setting), &value)) {
+    ReadInt(kRows[static_cast<size_t>(setting)].fallback, &value);
+  }
+  return value;
+}
+
+std::vector<std::string> SettingList(Setting setting) {
+  std::vector<std::string> parts;
+  std::string_view rest = SettingText(setting);
+  while (!rest.empty()) {
+    std::string_view part = rest.substr(0, rest.find(','));
+    if (!part.empty()) parts.emplace_back(part);
+    rest.remove_prefix(std::min(part.size() + 1, rest.size()));
+  }
+  return parts;
+}
+
+}  // namespace pelmo

@@ -1,0 +1,30 @@
+// What an operator can set. The rows stand in "core/settings.inc", one line for each.
+//
+//   std::string host = SettingText(Setting::kServiceHost);
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "platform/file.h"
+
+namespace pelmo {
+
+enum class Setting {
+#define ORVA_SETTING(name, section, key, value) name,
+#include "core/settings.inc"
+#undef ORVA_SETTING
+};
+
+/// The value from "orva.cfg" beside the library, else the default. The file is read once.
+const std::string& SettingText(Setting setting);
+/// The default also stands in for a value that is no number.
+int32_t SettingInt(Setting setting);
+/// The parts of a value between commas, without empty ones.
+std::vector<std::string> SettingList(Setting setting);
+
+/// All values, in the order of the table.
+std::vector<std::string> ReadSettings(const platform::PathText& file);
+
+}  // namespace pelmo

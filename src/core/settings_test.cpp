@@ -1,0 +1,45 @@
+#include "core/settings.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "platform/process.h"
+
+namespace pelmo {
+namespace {
+
+using testing::ElementsAre;
+
+/// Runs as a copy of this program, with an "orva.cfg" beside it.
+TEST(Settings, DISABLED_BesideTheLibrary) {
+  EXPECT_EQ(SettingText(Setting::kServiceHost), "example.org");
+  EXPECT_EQ(SettingInt(Setting::kServicePort), 8080);
+  EXPECT_EQ(SettingInt(Setting::kSystemCodePage), 65001);
+  EXPECT_THAT(SettingList(Setting::kAddressesCap), ElementsAre("10.0.0.1", "10.0.0.2"));
+  EXPECT_EQ(SettingText(Setting::kLoginHost), "");
+  EXPECT_THAT(SettingList(Setting::kAddressesYd),
+              ElementsAre("127.0.0.10", "127.0.0.11", "127.0.0.12"));
+}
+
+TEST(Settings, ComeFromTheFileBesideTheLibrary) {
+  const std::filesystem::path folder =
+      testing::TempDir() + "orva_cfg_" + std::to_string(platform::CurrentProcessId());
+  std::filesystem::create_directories(folder);
+  std::filesystem::copy_file(platform::SystemPath(platform::ExecutablePath()), folder / "copy");
+  std::ofstream(folder / "orva.cfg") << "[service]\nhost = example.org\nport=8080\n"
+                                        "[system]\ncode_page = unknown\n"
+                                        "[addresses]\ncap=10.0.0.1,,10.0.0.2,\n"
+                                        "[login]\nhost=\n";
+  const std::string command =
+      "'" + (folder / "copy").string() +
+      "' --gtest_also_run_disabled_tests --gtest_filter='*.DISABLED_BesideTheLibrary'";
+  EXPECT_EQ(std::system(command.c_str()), 0);
+  std::filesystem::remove_all(folder);
+}
+
+}  // namespace
+}  // namespace pelmo

@@ -1,0 +1,13 @@
+// Results that operations answer though games know no names for them.
+#pragma once
+
+#include "orva/result.h"
+
+namespace pelmo {
+
+inline constexpr auto kPlatformOfflineResult = static_cast<OrvaResult>(1010008);
+inline constexpr auto kBadReplyResult = static_cast<OrvaResult>(1010013);   // of a server
+inline constexpr auto kCrashDataResult = static_cast<OrvaResult>(1026017);  // no room for it
+inline constexpr auto kCrashCallbackOffResult = static_cast<OrvaResult>(1026018);
+
+}  // namespace pelmo

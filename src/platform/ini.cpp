@@ -1,0 +1,65 @@
+#include <strings.h>
+
+#include <charconv>
+
+#include "platform/error.h"
+#include "platform/file.h"
+
+namespace pelmo::platform {
+namespace {
+
+std::string_view Trim(std::string_view text) {
+  constexpr std::string_view kSpace = " \t\r\n";
+  size_t first = text.find_first_not_of(kSpace);
+  if (first == text.npos) return {};
+  return text.substr(first, text.find_last_not_of(kSpace) - first + 1);
+}
+
+bool SameName(std::string_view a, std::string_view b) {
+  return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
+}
+
+std::string_view Unquote(std::string_view value) {
+  bool quoted = value.size() > 1 && (value.front() == '"' || value.front() == '\'') &&
+                value.front() == value.back();
+  return quoted ? value.substr(1, value.size() - 2) : value;
+}
+
+}  // namespace
+
+std::optional<std::string> ReadIniText(const PathText& path, std::string_view section,
+                                       std::string_view key) {
+  KeepLastError keep;
+  std::optional<std::string> file = ReadWholeFile(path);
+  if (!file) return std::nullopt;
+
+  std::string_view rest = *file;
+  if (rest.substr(0, 3) == "\xEF\xBB\xBF") rest.remove_prefix(3);
+  bool inside = false;
+  while (!rest.empty()) {
+    size_t end = std::min(rest.find('\n'), rest.size());
+    std::string_view line = Trim(rest.substr(0, end));
+    rest.remove_prefix(std::min(end + 1, rest.size()));
+    if (line.empty() || line[0] == ';') continue;
+    if (line[0] == '[') {
+      inside = SameName(Trim(line.substr(1, line.find(']') - 1)), section);
+      continue;
+    }
+    size_t equals = line.find('=');
+    if (inside && equals != line.npos && SameName(Trim(line.substr(0, equals)), key)) {
+      return std::string(Unquote(Trim(line.substr(equals + 1))));
+    }
+  }
+  return std::nullopt;
+}
+
+int32_t ReadIniInt(const PathText& path, std::string_view section, std::string_view key,
+                   int32_t fallback) {
+  std::optional<std::string> text = ReadIniText(path, section, key);
+  int32_t value = 0;
+  if (!text) return fallback;
+  std::from_chars(text->data(), text->data() + text->size(), value);
+  return value;
+}
+
+}  // namespace pelmo::platform

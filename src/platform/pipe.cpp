@@ -1,0 +1,129 @@
+#include "platform/pipe.h"
+
+#include <cerrno>
+#include <string>
+
+#include "platform/socket.h"
+
+namespace pelmo::platform {
+namespace {
+
+std::string SocketName(std::string_view name) {
+  constexpr std::string_view kPrefix = "\\\\.\\pipe\\";
+  if (name.substr(0, kPrefix.size()) == kPrefix) name.remove_prefix(kPrefix.size());
+  return "pipe/" + std::string(name);
+}
+
+bool WouldBlock(int error) { return error == EAGAIN || error == EWOULDBLOCK; }
+
+}  // namespace
+
+class MessagePipe::Impl {
+ public:
+  Impl(std::string name, PipeDirection direction, size_t buffer_size)
+      : name_(std::move(name)), direction_(direction), buffer_size_(buffer_size) {}
+
+  bool StartListening() {
+    listener_ = Listen(name_);
+    return static_cast<bool>(listener_);
+  }
+
+  bool ConnectToListener() {
+    Adopt(platform::Connect(name_));
+    return static_cast<bool>(connection_);
+  }
+
+  void Adopt(Descriptor connection) {
+    connection_ = std::move(connection);
+    // What is under way lies in the sender's buffer. The system may allow less than is asked for.
+    int size = static_cast<int>(buffer_size_);
+    if (connection_) setsockopt(connection_.get(), SOL_SOCKET, SO_SNDBUF, &size, sizeof size);
+  }
+
+  uint32_t WaitForClient(std::stop_token stop) {
+    if (!listener_ && !StartListening()) return LastError();
+    while (!connection_) {
+      if (uint32_t error = read_wait_.Wait(listener_, POLLIN, stop)) return error;
+      Adopt(Accept(listener_));
+    }
+    listener_.Close();
+    return kNoError;
+  }
+
+  ReadResult Read(std::span<std::byte> buffer, std::stop_token stop) {
+    if (direction_ == PipeDirection::kOutbound) return {kAccessDenied};
+    bool was_reset = false;
+    for (;;) {
+      if (stop.stop_requested()) return {kOperationAborted};
+      iovec part{buffer.data(), buffer.size()};
+      msghdr message{};
+      message.msg_iov = &part;
+      message.msg_iovlen = 1;
+      ssize_t size = recvmsg(connection_.get(), &message, 0);
+      if (size > 0) {
+        bool cut = (message.msg_flags & MSG_TRUNC) != 0;
+        return {cut ? kMoreData : kNoError, static_cast<size_t>(size)};
+      }
+      if (size == 0) return {kBrokenPipe};
+      if (errno == ECONNRESET && !std::exchange(was_reset, true)) continue;
+      if (errno == EINTR) continue;
+      if (!WouldBlock(errno)) return {ErrorFromErrno(errno)};
+      if (uint32_t error = read_wait_.Wait(connection_, POLLIN, stop)) return {error};
+    }
+  }
+
+  uint32_t Write(std::span<const std::byte> message, std::stop_token stop) {
+    if (direction_ == PipeDirection::kInbound) return kAccessDenied;
+    if (message.empty()) return kInvalidParameter;  // would look like the end
+    for (;;) {
+      if (stop.stop_requested()) return kOperationAborted;
+      if (send(connection_.get(), message.data(), message.size(), MSG_NOSIGNAL) >= 0) {
+        return kNoError;
+      }
+      if (errno == EINTR) continue;
+      if (!WouldBlock(errno)) return ErrorFromErrno(errno);
+      if (uint32_t error = write_wait_.Wait(connection_, POLLOUT, stop)) return error;
+    }
+  }
+
+  void Disconnect() { connection_.Close(); }
+  uint32_t PeerProcessId() const { return connection_ ? PeerProcess(connection_) : 0; }
+
+ private:
+  const std::string name_;
+  const PipeDirection direction_;
+  const size_t buffer_size_;
+  Descriptor listener_;
+  Descriptor connection_;
+  SocketWait read_wait_;
+  SocketWait write_wait_;
+};
+
+std::unique_ptr<MessagePipe> MessagePipe::Create(std::string_view name, PipeDirection direction,
+                                                 size_t buffer_size) {
+  auto impl = std::make_unique<Impl>(SocketName(name), direction, buffer_size);
+  if (!impl->StartListening()) return nullptr;
+  return std::unique_ptr<MessagePipe>(new MessagePipe(std::move(impl)));
+}
+
+std::unique_ptr<MessagePipe> MessagePipe::Connect(std::string_view name, PipeDirection direction,
+                                                  size_t buffer_size) {
+  auto impl = std::make_unique<Impl>(SocketName(name), direction, buffer_size);
+  if (!impl->ConnectToListener()) return nullptr;
+  return std::unique_ptr<MessagePipe>(new MessagePipe(std::move(impl)));
+}
+
+MessagePipe::MessagePipe(std::unique_ptr<Impl> impl) : impl_(std::move(impl)) {}
+MessagePipe::~MessagePipe() = default;
+
+uint32_t MessagePipe::WaitForClient(std::stop_token stop) { return impl_->WaitForClient(stop); }
+MessagePipe::ReadResult MessagePipe::Read(std::span<std::byte> buffer, std::stop_token stop) {
+  return impl_->Read(buffer, stop);
+}
+uint32_t MessagePipe::Write(std::span<const std::byte> message, std::stop_token stop) {
+  return impl_->Write(message, stop);
+}
+void MessagePipe::Disconnect() { impl_->Disconnect(); }
+uint32_t MessagePipe::PeerProcessId() const { return impl_->PeerProcessId(); }
+
+}  // namespace pelmo::platform

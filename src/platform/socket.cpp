@@ -1,0 +1,137 @@
+#include "platform/socket.h"
+
+#include <sys/eventfd.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstddef>
+#include <cstring>
+#include <optional>
+#include <sstream>
+#include <vector>
+
+#include "platform/error.h"
+#include "platform/file.h"
+#include "platform/process.h"
+
+namespace pelmo::platform {
+namespace {
+
+std::string FullName(const std::string& name) {
+  return Scope() + "/" + std::to_string(CurrentUserId()) + "/" + name;
+}
+
+struct Address {
+  sockaddr_un value{.sun_family = AF_UNIX, .sun_path = {}};
+  socklen_t size = 0;
+};
+
+/// An abstract address: a zero byte and the name, nothing behind it.
+std::optional<Address> MakeAddress(const std::string& name) {
+  std::string full = FullName(name);
+  Address address;
+  if (full.size() >= sizeof address.value.sun_path) {
+    SetLastError(kNameTooLong);
+    return std::nullopt;
+  }
+  std::memcpy(address.value.sun_path + 1, full.data(), full.size());
+  address.size = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + 1 + full.size());
+  return address;
+}
+
+Descriptor NewSocket() {
+  return Descriptor(socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+}
+
+std::optional<ucred> Peer(const Descriptor& socket) {
+  ucred peer;
+  socklen_t size = sizeof peer;
+  if (getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0) return std::nullopt;
+  return peer;
+}
+
+bool IsOwnUser(const Descriptor& socket) {
+  std::optional<ucred> peer = Peer(socket);
+  return peer && peer->uid == CurrentUserId();
+}
+
+Descriptor Fail(uint32_t error) {
+  SetLastError(error);
+  return Descriptor();
+}
+
+}  // namespace
+
+void Descriptor::Close() {
+  if (value_ >= 0) close(Release());
+}
+
+Descriptor Listen(const std::string& name) {
+  std::optional<Address> address = MakeAddress(name);
+  if (!address) return Descriptor();
+  Descriptor listener = NewSocket();
+  if (!listener ||
+      bind(listener.get(), reinterpret_cast<sockaddr*>(&address->value), address->size) ||
+      listen(listener.get(), 0)) {
+    return Fail(ErrorFromErrno(errno));
+  }
+  return listener;
+}
+
+Descriptor Connect(const std::string& name) {
+  std::optional<Address> address = MakeAddress(name);
+  if (!address) return Descriptor();
+  Descriptor socket = NewSocket();
+  if (!socket) return Fail(ErrorFromErrno(errno));
+  if (connect(socket.get(), reinterpret_cast<sockaddr*>(&address->value), address->size) != 0) {
+    return Fail(errno == EAGAIN         ? kPipeBusy
+                : errno == ECONNREFUSED ? kFileNotFound
+                                        : ErrorFromErrno(errno));
+  }
+  return IsOwnUser(socket) ? std::move(socket) : Fail(kAccessDenied);
+}
+
+Descriptor Accept(const Descriptor& listener) {
+  for (;;) {
+    Descriptor socket(accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
+    if (!socket && (errno == EINTR || errno == ECONNABORTED)) continue;
+    if (!socket || IsOwnUser(socket)) return socket;
+  }
+}
+
+std::vector<std::string> ListenersThatBeginWith(const std::string& prefix) {
+  constexpr std::string_view kListening = "00010000";
+  std::string wanted = "@" + FullName(prefix);
+  std::vector<std::string> names;
+  std::istringstream table(ReadWholeFile("/proc/net/unix").value_or(""));
+  for (std::string line; std::getline(table, line);) {
+    size_t at = line.find(wanted);
+    if (at == line.npos || line[at - 1] != ' ' || line.find(kListening) > at) continue;
+    names.push_back(line.substr(at + wanted.size()));
+  }
+  return names;
+}
+
+uint32_t PeerProcess(const Descriptor& socket) {
+  std::optional<ucred> peer = Peer(socket);
+  return peer ? static_cast<uint32_t>(peer->pid) : 0;
+}
+
+SocketWait::SocketWait() : wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
+
+uint32_t SocketWait::Wait(const Descriptor& socket, short events, std::stop_token stop) {
+  std::stop_callback on_stop(stop, [this] { eventfd_write(wake_.get(), 1); });
+  for (;;) {
+    if (stop.stop_requested()) {
+      eventfd_t count;
+      eventfd_read(wake_.get(), &count);  // or the next wait would end at once
+      return kOperationAborted;
+    }
+    pollfd descriptors[] = {{socket.get(), events, 0}, {wake_.get(), POLLIN, 0}};
+    if (poll(descriptors, 2, -1) < 0 && errno != EINTR) return ErrorFromErrno(errno);
+    if (descriptors[0].revents != 0) return kNoError;
+  }
+}
+
+}  // namespace pelmo::platform

@@ -1,0 +1,61 @@
+// Local sockets that keep messages whole, for pipes and windows. For this folder only.
+#pragma once
+
+#include <poll.h>
+#include <sys/socket.h>
+
+#include <cstdint>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace pelmo::platform {
+
+/// Owns a descriptor.
+class Descriptor {
+ public:
+  explicit Descriptor(int value = -1) : value_(value) {}
+  Descriptor(Descriptor&& other) noexcept : value_(other.Release()) {}
+  Descriptor& operator=(Descriptor&& other) noexcept {
+    std::swap(value_, other.value_);
+    return *this;
+  }
+  ~Descriptor() { Close(); }
+
+  int get() const { return value_; }
+  int Release() { return std::exchange(value_, -1); }
+  void Close();
+  explicit operator bool() const { return value_ >= 0; }
+
+ private:
+  int value_;
+};
+
+/// A socket that others connect to under the name "SCOPE/USER/" + `name`. It refuses all but one
+/// caller at a time until `Accept`. Invalid (last error) when the name is taken or too long.
+Descriptor Listen(const std::string& name);
+/// Invalid with last error `kFileNotFound` when nobody listens, `kPipeBusy` when others wait.
+Descriptor Connect(const std::string& name);
+/// A caller of the same user, if one waits; others are put off.
+Descriptor Accept(const Descriptor& listener);
+
+/// Names of listening sockets of this user and scope that begin with `prefix`, without it.
+std::vector<std::string> ListenersThatBeginWith(const std::string& prefix);
+
+uint32_t PeerProcess(const Descriptor& socket);
+
+/// Waits for a socket, for one thread at a time.
+class SocketWait {
+ public:
+  SocketWait();
+  /// `kNoError` when the socket is ready for one of the `events` or broken; `kOperationAborted`
+  /// when `stop` came first.
+  uint32_t Wait(const Descriptor& socket, short events, std::stop_token stop);
+
+ private:
+  Descriptor wake_;
+};
+
+}  // namespace pelmo::platform

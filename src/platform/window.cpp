@@ -1,0 +1,187 @@
+#include "platform/window.h"
+
+#include <cerrno>
+#include <cstring>
+#include <mutex>
+
+#include "platform/clock.h"
+#include "platform/error.h"
+#include "platform/socket.h"
+
+namespace pelmo::platform {
+namespace {
+
+constexpr size_t kLargestMessage = 200 * 1024;
+
+enum Kind : uint32_t { kSent = 0, kPosted = 1 };
+
+struct PacketHead {
+  uint32_t number;
+  uint32_t kind;
+  uint64_t first;
+  uint64_t second;
+};
+
+std::string SocketName(std::string_view window_class, std::string_view title) {
+  return "window/" + std::string(window_class) + "/" + std::string(title);
+}
+
+bool SendPacket(int socket, Kind kind, const WindowMessage& message) {
+  PacketHead head{message.number, kind, message.first, message.second};
+  std::vector<std::byte> packet(sizeof head + message.data.size());
+  std::memcpy(packet.data(), &head, sizeof head);
+  std::copy(message.data.begin(), message.data.end(), packet.begin() + sizeof head);
+  if (send(socket, packet.data(), packet.size(), MSG_NOSIGNAL) >= 0) return true;
+  SetLastError(ErrorFromErrno(errno));
+  return false;
+}
+
+}  // namespace
+
+class MessageWindow::Impl {
+ public:
+  Impl(Descriptor listener, Handler handler)
+      : listener_(std::move(listener)), handler_(std::move(handler)) {}
+
+  void Post(const WindowMessage& message) {
+    std::lock_guard lock(mutex_);
+    posted_.push_back(message);
+  }
+
+  /// Also runs inside a handler, and while the window goes away.
+  void Dispatch() {
+    std::vector<WindowMessage> posted;
+    {
+      std::lock_guard lock(mutex_);
+      posted.swap(posted_);
+    }
+    for (const WindowMessage& message : posted) Handle(message);
+
+    while (!closed_) {
+      Descriptor caller = Accept(listener_);
+      if (!caller) break;
+      callers_.push_back(std::make_shared<Descriptor>(std::move(caller)));
+    }
+    for (const auto& caller : std::vector(callers_)) {
+      while (!closed_ && *caller && ReceiveFrom(*caller)) {
+      }
+    }
+    std::erase_if(callers_, [](const auto& caller) { return !*caller; });
+  }
+
+  void Close() {
+    closed_ = true;
+    listener_.Close();
+    for (const auto& caller : callers_) caller->Close();
+  }
+
+  bool closed() const { return closed_; }
+
+ private:
+  uint64_t Handle(const WindowMessage& message) { return closed_ ? 0 : handler_(message); }
+
+  /// One message. False when none is there, or when the caller is gone.
+  bool ReceiveFrom(Descriptor& caller) {
+    std::vector<std::byte> packet(kLargestMessage);
+    ssize_t size = recv(caller.get(), packet.data(), packet.size(), MSG_TRUNC);
+    if (size < 0 && (errno == EAGAIN || errno == EINTR || errno == ECONNRESET)) return false;
+    PacketHead head;
+    if (size < static_cast<ssize_t>(sizeof head) || size > static_cast<ssize_t>(packet.size())) {
+      caller.Close();
+      return false;
+    }
+    std::memcpy(&head, packet.data(), sizeof head);
+    auto data = std::span(packet).subspan(sizeof head, static_cast<size_t>(size) - sizeof head);
+    uint64_t result = Handle({head.number, head.first, head.second, data});
+    if (head.kind == kSent && caller) send(caller.get(), &result, sizeof result, MSG_NOSIGNAL);
+    return true;
+  }
+
+  Descriptor listener_;
+  const Handler handler_;
+  std::vector<std::shared_ptr<Descriptor>> callers_;
+  bool closed_ = false;
+  std::mutex mutex_;
+  std::vector<WindowMessage> posted_;
+};
+
+namespace {
+
+thread_local std::vector<std::function<bool()>> window_steps;  // of the calling thread's windows
+
+}  // namespace
+
+std::unique_ptr<MessageWindow> MessageWindow::Create(std::string_view window_class,
+                                                     std::string_view title, Handler handler) {
+  Descriptor listener = Listen(SocketName(window_class, title));
+  if (!listener) return nullptr;
+  auto impl = std::make_shared<Impl>(std::move(listener), std::move(handler));
+  window_steps.push_back([impl] {
+    if (!impl->closed()) impl->Dispatch();
+    return !impl->closed();
+  });
+  return std::unique_ptr<MessageWindow>(new MessageWindow(std::move(impl)));
+}
+
+MessageWindow::MessageWindow(std::shared_ptr<Impl> impl) : impl_(std::move(impl)) {}
+MessageWindow::~MessageWindow() { impl_->Close(); }
+
+void MessageWindow::Post(uint32_t number, uint64_t first, uint64_t second) {
+  impl_->Post({number, first, second, {}});
+}
+
+void DispatchWindowMessages() {
+  if (window_steps.empty()) return;
+  bool all_open = true;
+  for (const auto& step : std::vector(window_steps)) all_open &= step();
+  if (!all_open) std::erase_if(window_steps, [](const auto& step) { return !step(); });
+}
+
+std::optional<WindowPeer> WindowPeer::Find(std::string_view window_class, std::string_view title) {
+  Descriptor socket = Connect(SocketName(window_class, title));
+  if (!socket) return std::nullopt;
+  return WindowPeer(socket.Release());
+}
+
+std::vector<std::string> WindowPeer::TitlesThatBeginWith(std::string_view window_class,
+                                                         std::string_view prefix) {
+  std::vector<std::string> titles = ListenersThatBeginWith(SocketName(window_class, prefix));
+  for (std::string& title : titles) title.insert(0, prefix);
+  return titles;
+}
+
+WindowPeer::WindowPeer(WindowPeer&& other) noexcept
+    : descriptor_(std::exchange(other.descriptor_, -1)) {}
+
+WindowPeer& WindowPeer::operator=(WindowPeer&& other) noexcept {
+  std::swap(descriptor_, other.descriptor_);
+  return *this;
+}
+
+WindowPeer::~WindowPeer() { Descriptor{descriptor_}; }
+
+std::optional<uint64_t> WindowPeer::Send(const WindowMessage& message,
+                                         std::chrono::milliseconds limit) {
+  if (!SendPacket(descriptor_, kSent, message)) return std::nullopt;
+  // Whoever answers may send a message of its own first.
+  constexpr int kSlice = 10;
+  uint64_t end = TickCount() + static_cast<uint64_t>(limit.count());
+  pollfd answer{descriptor_, POLLIN, 0};
+  while (poll(&answer, 1, kSlice) <= 0) {
+    if (TickCount() >= end) {
+      SetLastError(kTimeout);
+      return std::nullopt;
+    }
+    DispatchWindowMessages();
+  }
+  uint64_t result = 0;
+  if (recv(descriptor_, &result, sizeof result, 0) == sizeof result) return result;
+  SetLastError(kBrokenPipe);
+  return std::nullopt;
+}
+
+bool WindowPeer::Post(const WindowMessage& message) {
+  return SendPacket(descriptor_, kPosted, message);
+}
+
+}  // namespace pelmo::platform

@@ -1,0 +1,43 @@
+// Plain HTTP: one GET or POST for each call, which blocks until it is done.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace pelmo {
+
+struct HttpClientRequest {
+  enum Type { kNone = 0, kGet = 1, kPost = 2 };
+
+  Type type = kNone;
+  std::string url;
+  std::string body;
+  std::vector<std::string> headers;  // whole lines without their ends
+  int connect_timeout = 15;          // seconds
+  int total_timeout = 30;
+  std::string cookie;
+  bool client_certificate = false;
+  bool follow_redirects = true;
+};
+
+struct HttpClientResponse {
+  /// 0 for status 200, and for 302 when redirects are not followed; else 1,000,000 plus the status.
+  int code = -1;
+  int curl_code = 0;
+  std::string body;
+  std::vector<std::string> headers;  // as received, with their ends, of all responses of a chain
+
+  bool IsSuccess() const { return code == 0; }
+};
+
+class OrvaHttpClient {
+ public:
+  static OrvaHttpClient& Instance();
+
+  /// Whether a reply came: its status is in the response's code. A refused request leaves the
+  /// response alone.
+  bool PerformHttpRequest(const HttpClientRequest& request, HttpClientResponse* response);
+};
+
+}  // namespace pelmo

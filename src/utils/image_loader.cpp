@@ -1,0 +1,101 @@
+#include "utils/image_loader.h"
+
+#include "base/log.h"
+#include "core/image.h"
+#include "core/new_event.h"
+#include "orva/callback_mgr.h"
+#include "orva/utils.h"
+#include "platform/file.h"
+#include "service/http_client.h"
+
+namespace pelmo {
+namespace {
+
+OrvaResult ReadFromWeb(const std::string& url, std::string* bytes) {
+  HttpClientRequest request;
+  request.type = HttpClientRequest::kGet;
+  request.url = url;
+  HttpClientResponse response;
+  if (!OrvaHttpClient::Instance().PerformHttpRequest(request, &response) || !response.IsSuccess()) {
+    ORVA_LOG(kError, "[OrvaUtils]DoGetImageData, error code = [{}]", response.code);
+    return kErrorUtilsImageDownloadFail;
+  }
+  *bytes = std::move(response.body);
+  return kSuccess;
+}
+
+OrvaResult ReadFromFile(const std::string& path, std::string* bytes) {
+  std::optional<std::string> content = platform::ReadWholeFile(path, INT32_MAX);
+  if (!content) {
+    ORVA_LOG(kError, "[OrvaUtils]DoGetImageData, open file fail");
+    return kErrorUtilsImageOpenLocalFail;
+  }
+  if (content->empty()) {
+    ORVA_LOG(kError, "[OrvaUtils]DoGetImageData, error file size");
+    return kErrorUtilsImageOpenLocalFail;
+  }
+  *bytes = std::move(*content);
+  return kSuccess;
+}
+
+bool CanResize(const OrvaImageData& image, const ImageRequest& request) {
+  double width = request.width != 0 ? request.width : image.width;
+  double height = request.height != 0 ? request.height : image.height;
+  return height <= INT32_MAX && 4 * width <= INT32_MAX && 4 * width * height <= INT32_MAX;
+}
+
+OrvaResult Resize(const ImageRequest& request, OrvaImageData* image) {
+  if (!CanResize(*image, request)) {
+    ORVA_LOG(kError, "[OrvaUtils]DoGetImageData, resize image parameter invalid");
+    return kErrorUtilsImageResizeParameterInvalid;
+  }
+  bool same_width = request.width == 0 || request.width == image->width;
+  bool same_height = request.height == 0 || request.height == image->height;
+  if (same_width && same_height) return kSuccess;
+
+  OrvaImageData resized;
+  OrvaResult result =
+      OrvaImageProcessHelper::ResizeImage(*image, &resized, request.width, request.height);
+  if (result != kSuccess) {
+    ORVA_LOG(kError, "[OrvaUtils]DoGetImageData, resize image fail");
+    return result;
+  }
+  *image = std::move(resized);
+  return kSuccess;
+}
+
+OrvaResult Load(const ImageRequest& request, OrvaImageData* image) {
+  std::string bytes;
+  OrvaResult result =
+      request.from_web ? ReadFromWeb(request.path, &bytes) : ReadFromFile(request.path, &bytes);
+  if (result != kSuccess) {
+    ORVA_LOG(kError, "[OrvaUtils]DoGetImageData, read image buffer fail");
+    return result;
+  }
+  result = OrvaImageProcessHelper::ReadImage(bytes, image);
+  if (result != kSuccess) {
+    ORVA_LOG(kError, "[OrvaUtils]DoGetImageData, parse image information fail");
+    return result;
+  }
+  return Resize(request, image);
+}
+
+}  // namespace
+
+void DoGetImageData(const ImageRequest& request) {
+  auto event = NewEvent<OrvaGetImageDataResult>(request.user_data);
+  OrvaImageData image;
+  event->result = Load(request, &image);
+  if (event->result == kSuccess) {
+    event->pixels.Assign(reinterpret_cast<const unsigned char*>(image.pixels.data()),
+                         static_cast<uint32_t>(image.pixels.size()));
+    event->width = image.width;
+    event->height = image.height;
+    event->row_bytes = image.row_bytes;
+    event->bit_depth = image.bit_depth;
+    event->format = image.format;
+  }
+  CallbackMgr::Instance().FireEvent(std::move(event));
+}
+
+}  // namespace pelmo

@@ -1,0 +1,185 @@
+#include "utils/utils.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "base/common.h"
+#include "base/log.h"
+#include "base/redact.h"
+#include "base/task.h"
+#include "core/common_info.h"
+#include "core/platform_info.h"
+#include "core/sdk_global.h"
+#include "core/unnamed_results.h"
+#include "platform/clock.h"
+#include "utils/image_loader.h"
+
+namespace pelmo {
+namespace {
+
+uint32_t UnixTime() { return static_cast<uint32_t>(platform::UnixSeconds()); }
+
+bool IsWebAddress(std::string_view text) {
+  std::string start;
+  for (char c : text.substr(0, 8)) start += platform::LowerAscii(c);
+  return start.rfind("http://", 0) == 0 || start.rfind("https://", 0) == 0;
+}
+
+}  // namespace
+
+OrvaUtils& OrvaUtils::Instance() { return OrvaUtilsImpl::Instance(); }
+
+OrvaUtilsImpl& OrvaUtilsImpl::Instance() {
+  static OrvaUtilsImpl& utils = *new OrvaUtilsImpl;
+  return utils;
+}
+
+uint32_t OrvaUtilsImpl::GetTimeCountSinceGameLaunch() {
+  uint32_t time_count = UnixTime() - CommonInfo::Instance().GetIntValue(IntKey::kStartTime);
+  ORVA_LOG(kTrace, "[OrvaUtils]GetTimeCountSinceGameLaunch, time_count = [{}]", time_count);
+  return time_count;
+}
+
+uint32_t OrvaUtilsImpl::GetTimeCountSinceComputerLaunch() {
+  auto time_count = static_cast<uint32_t>(platform::TickCount() / 1000);
+  ORVA_LOG(kTrace, "[OrvaUtils]GetTimeCountSinceComputerLaunch, time_count = [{}]", time_count);
+  return time_count;
+}
+
+void OrvaUtilsImpl::SetServerTime(uint32_t unix_seconds) {
+  std::lock_guard lock(lock_);
+  server_time_ = {unix_seconds, platform::TickCount()};
+}
+
+uint32_t OrvaUtilsImpl::GetTimeFromServer() {
+  ServerTime learned;
+  {
+    std::lock_guard lock(lock_);
+    learned = server_time_;
+  }
+  if (learned.server == 0) {
+    ORVA_LOG(kTrace, "[OrvaUtils]GetTimeFromServer, server_time_ is zero");
+    return UnixTime();
+  }
+  uint64_t passed = (platform::TickCount() - learned.tick) / 1000;
+  auto now = static_cast<uint32_t>(learned.server + passed);
+  ORVA_LOG(kTrace, "[OrvaUtils]GetTimeFromServer, current_server_time = [{}]", now);
+  return now;
+}
+
+OrvaResult OrvaUtilsImpl::AsyncGetImageData(const OrvaBaseString& image_path,
+                                            uint32_t scale_to_width, uint32_t scale_to_height,
+                                            const OrvaBaseString& user_data) {
+  ORVA_LOG(kTrace,
+           "[OrvaUtils]AsyncGetImageData, image_path = [{}], scale_to_width = [{}], "
+           "scale_to_height = [{}], user_data = [{}]",
+           Redact(image_path), scale_to_width, scale_to_height, user_data.text());
+  if (OrvaSDKGlobal::Instance().IsPlatformOffline()) return kPlatformOfflineResult;
+  if (image_path.empty()) {
+    ORVA_LOG(kTrace, "[OrvaUtils]AsyncGetImageData, image path null");
+    return kErrorUtilsImagePathNull;
+  }
+
+  ImageRequest request{.path = image_path.text(),
+                       .width = scale_to_width,
+                       .height = scale_to_height,
+                       .user_data = user_data.text()};
+  if (!Common::PathExists(request.path)) {
+    request.from_web = IsWebAddress(request.path);
+    if (!request.from_web) {
+      ORVA_LOG(kTrace,
+               "[OrvaUtils]AsyncGetImageData, image_path[{}] is not a validlocal path or web url",
+               request.path);
+      return kErrorUtilsImagePathInvalid;
+    }
+  }
+  PostAsyncTask([request] { DoGetImageData(request); });
+  return kSuccess;
+}
+
+void OrvaUtilsImpl::GetResultText(OrvaResult result, OrvaBaseString* text) {
+  if (text != nullptr) *text = ResultText(result);
+}
+
+OrvaResult OrvaUtilsImpl::GetPlatformLanguageCode(OrvaBaseString* language_code) {
+  if (language_code == nullptr) {
+    ORVA_LOG(kError, "[OrvaUtils]GetPlatformLanguageCode, input param is invalid");
+    OutputWarningMessage(0, "[GetPlatformLanguageCode], input param is invalid");
+    return kErrorInvalidParam;
+  }
+  OrvaPlatformInfo::Instance().GetPlatformLanguage(language_code);
+  if (language_code->empty()) {
+    ORVA_LOG(kError, "[OrvaUtils]GetPlatformLanguageCode, language code is not exist");
+    OutputWarningMessage(0, "[GetPlatformLanguageCode], get platform language code failed");
+    *language_code = "zh_CN";
+  }
+  ORVA_LOG(kTrace, "[OrvaUtils]GetPlatformLanguageCode, language_code = [{}]",
+           language_code->text());
+  return kSuccess;
+}
+
+void OrvaUtilsImpl::SetLaunchCommandLine(std::string command_line) {
+  std::lock_guard lock(lock_);
+  launch_command_line_ = std::move(command_line);
+}
+
+OrvaResult OrvaUtilsImpl::RegisterCrashCallback(OrvaCrashCallback callback) {
+  uint32_t detail_size = crash_detail_size_;
+  if (detail_size == 0) {
+    ORVA_LOG(kError, "[OrvaUtils] RegisterCrashCallback, switch off");
+    return kCrashCallbackOffResult;
+  }
+  std::lock_guard lock(lock_);
+  if (crash_comment_ == nullptr) crash_comment_ = OrvaCrashSender::NewData("comment", 128);
+  if (crash_comment_ == nullptr) {
+    ORVA_LOG(kError, "[OrvaUtils] RegisterCrashCallback, allocate comment fail");
+    return kCrashDataResult;
+  }
+  if (crash_detail_ == nullptr) crash_detail_ = OrvaCrashSender::NewData("detail", detail_size);
+  if (crash_detail_ == nullptr) {
+    ORVA_LOG(kError, "[OrvaUtils] RegisterCrashCallback, allocate detail fail");
+    return kCrashDataResult;
+  }
+  crash_callback_ = callback;
+  return kSuccess;
+}
+
+OrvaResult OrvaUtilsImpl::ClearCrashCallback() {
+  crash_callback_ = nullptr;
+  return kSuccess;
+}
+
+OrvaResult OrvaUtilsImpl::SetWarningMessageCallback(OrvaWarningCallback callback) {
+  if (callback == nullptr) {
+    ORVA_LOG(kError, "[OrvaUtils]SetWarningMessageCallback, input param is invalid");
+    return kErrorInvalidParam;
+  }
+  ORVA_LOG(kTrace, "[OrvaUtils]SetWarningMessageCallback");
+  warning_callback_ = callback;
+  if (warning_available_) {
+    ORVA_LOG(kTrace, "[OrvaUtils]SetWarningMessageCallback, output warning message is available");
+    warning_active_ = true;
+  }
+  return kSuccess;
+}
+
+void OrvaUtilsImpl::OutputWarningMessage(uint32_t level, const char* message) {
+  if (message == nullptr) {
+    ORVA_LOG(kTrace, "[OrvaUtils]OutputWarningMessage, input param is invalid");
+    return;
+  }
+  ORVA_LOG(kTrace, "[OrvaUtils]OutputWarningMessage, level = [{}], msg = [{}]", level, message);
+  if (warning_active_) warning_callback_.load()(level, message);
+}
+
+void OrvaUtilsImpl::SetNamedPipelID(uint32_t pipe_id) {
+  ORVA_LOG(kTrace, "[OrvaUtils]SetNamedPipelID, pipe_id = [{}]", pipe_id);
+  pipe_id_ = pipe_id;
+}
+
+uint32_t OrvaUtilsImpl::GetNamedPipeID() const {
+  ORVA_LOG(kTrace, "[OrvaUtils]GetNamedPipeID, pipe_id_ = [{}]", pipe_id_.load());
+  return pipe_id_;
+}
+
+}  // namespace pelmo

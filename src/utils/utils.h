@@ -1,0 +1,75 @@
+// The utilities service, with what only the library may do to it.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <string>
+
+#include "base/crash_sender.h"
+#include "orva/utils.h"
+
+namespace pelmo {
+
+class OrvaUtilsImpl final : public OrvaUtils {
+ public:
+  static OrvaUtilsImpl& Instance();
+
+  std::uint32_t GetTimeCountSinceGameLaunch() override;
+  std::uint32_t GetTimeCountSinceComputerLaunch() override;
+  std::uint32_t GetTimeFromServer() override;
+  OrvaResult AsyncGetImageData(const OrvaBaseString& image_path, std::uint32_t scale_to_width,
+                               std::uint32_t scale_to_height,
+                               const OrvaBaseString& user_data) override;
+  void GetResultText(OrvaResult result, OrvaBaseString* text) override;
+  OrvaResult DirtyWordsFilter(const OrvaBaseString& text, bool replace_sensitive,
+                              OrvaDirtyWordsResult* result) override;
+  std::uint32_t GetFixedValue() override { return 1; }
+  OrvaResult GetLaunchAppParameters(std::uint32_t app_type, OrvaBaseString* parameters) override;
+  OrvaResult GetPlatformLanguageCode(OrvaBaseString* language_code) override;
+  OrvaResult RegisterCrashCallback(OrvaCrashCallback callback) override;
+  OrvaResult ClearCrashCallback() override;
+  OrvaResult SetWarningMessageCallback(OrvaWarningCallback callback) override;
+  OrvaResult GetCountryCodeOfCurrentLoggedInIP(OrvaBaseString* country_code) override;
+
+  /// The pipe that joins a game and the platform.
+  void SetNamedPipelID(std::uint32_t pipe_id);
+  std::uint32_t GetNamedPipeID() const;
+
+  /// Tells the game's warning callback, when it has one.
+  void OutputWarningMessage(std::uint32_t level, const char* message);
+  bool HasWarningMessageCallback() const { return warning_active_; }
+
+  // What the platform client tells a game when it connects.
+  void SetServerTime(std::uint32_t unix_seconds);
+  void SetCrashDetailBufferSize(std::uint32_t size) { crash_detail_size_ = size; }
+  void SetLaunchCommandLine(std::string command_line);
+  void SetUseFullDirtyWords(bool use_full) { use_full_dirty_words_ = use_full; }
+  void SetWarningOutputAvailable(bool available) { warning_available_ = available; }
+
+ private:
+  OrvaUtilsImpl() = default;
+  OrvaResult QueryDirtyWords(const OrvaBaseString& text, OrvaDirtyWordsResult* result);
+
+  struct ServerTime {
+    std::uint32_t server = 0;  // 0 until it is known
+    std::uint64_t tick = 0;    // when it was learned
+  };
+
+  mutable std::mutex lock_;  // of the texts, the time and the crash areas
+  ServerTime server_time_;
+  std::string launch_command_line_;
+  std::string country_code_;
+  CrashDataItem* crash_comment_ = nullptr;
+  CrashDataItem* crash_detail_ = nullptr;
+
+  std::atomic<std::uint32_t> pipe_id_ = 0;
+  std::atomic<std::uint32_t> crash_detail_size_ = 0;  // 0: crash callbacks are off
+  std::atomic<bool> use_full_dirty_words_ = false;
+  std::atomic<OrvaCrashCallback> crash_callback_ = nullptr;
+  std::atomic<OrvaWarningCallback> warning_callback_ = nullptr;
+  std::atomic<bool> warning_available_ = false;
+  std::atomic<bool> warning_active_ = false;
+};
+
+}  // namespace pelmo

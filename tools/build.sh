@@ -1,0 +1,38 @@
+# What ./run, ./test and bench/run share: install what is missing, then build.
+
+set -euo pipefail
+cd "$(dirname "${BASH_SOURCE[0]}")/.."
+export CCACHE_BASEDIR=$PWD CCACHE_NOHASHDIR=1
+
+say() { printf '\n\033[1m== %s\033[0m\n' "$*"; }
+fail() { printf '\nfailed: %s\n' "$*" >&2; exit 1; }
+
+install_packages() {
+  local missing=() package
+  for package in $(cat tools/packages.txt); do
+    [ "$(dpkg-query -W -f='${db:Status-Status}' "$package" 2>/dev/null || true)" = installed ] ||
+      missing+=("$package")
+  done
+  [ ${#missing[@]} -eq 0 ] && return
+
+  say "Installing ${#missing[@]} packages: ${missing[*]}"
+  local as_root=()
+  if [ "$(id -u)" -ne 0 ]; then
+    command -v sudo > /dev/null || fail "not root and no sudo; install these packages first: ${missing[*]}"
+    as_root=(sudo)
+  fi
+  "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive sh -c \
+    'apt-get update -q && apt-get install -q -y --no-install-recommends "$@"' sh "${missing[@]}" \
+    > /tmp/orva-packages.log 2>&1 ||
+    { tail -20 /tmp/orva-packages.log; fail "the packages could not be installed (/tmp/orva-packages.log)"; }
+}
+
+# build FOLDER [CMAKE OPTION...]
+build() {
+  local folder=$1
+  shift
+  say "Building in $folder"
+  [ -f "$folder/build.ninja" ] || cmake -S . -B "$folder" -G Ninja "$@" > /tmp/orva-cmake.log 2>&1 ||
+    { tail -20 /tmp/orva-cmake.log; fail "CMake found a problem (/tmp/orva-cmake.log)"; }
+  ninja -C "$folder" --quiet || fail "the build in $folder"
+}
