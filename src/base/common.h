@@ -45,7 +45,7 @@ bool GenerateMd5Filename(const std::string& path, std::string* name);
 /// "1.2.3.4", as the build stored it in the file.
 bool GetFileVersion(const PathText& path, std::string* version);
 bool GetCurrentModuleVersion(std::string* version);
-/// Sixteen bits for each of the four numbers. False, `number` untouched, for any other count.
+/// Sixteen bits for each of the first four numbers. False, `number` untouched, for fewer.
 bool VersionStringToU64(std::string_view version, uint64_t* number);
 
 /// Whether the log is to be enciphered: yes, unless "log.info" beside the library says no.

@@ -37,7 +37,9 @@ TEST(Digest, GivesNothingForWhatItCannotRead) {
   const std::string empty = WriteTestFile("");
   EXPECT_EQ(Md5HexOfFile(empty), Md5HexOfString(""));
   EXPECT_EQ(Sha1HexOfFile(empty), "");
-  for (const std::string& path : {testing::TempDir() + "orva_no_such_file", testing::TempDir()}) {
+  const std::string fails_while_it_is_read = "/proc/self/mem";
+  for (const std::string& path :
+       {testing::TempDir() + "orva_no_such_file", testing::TempDir(), fails_while_it_is_read}) {
     EXPECT_EQ(Md5HexOfFile(path), "") << path;
     EXPECT_EQ(Sha1HexOfFile(path), "") << path;
   }

@@ -9,7 +9,8 @@
 
 namespace pelmo {
 
-/// `error` receives the reader's messages. Nesting beyond a thousand levels is an error.
+/// `error` receives the reader's messages, and `value` stays as it was. Nesting beyond a thousand
+/// levels is an error.
 bool ParseJsonString(std::string_view text, Json::Value* value, std::string* error = nullptr);
 /// Compact, on one line, with raw UTF-8.
 std::string JsonValueToString(const Json::Value& value);

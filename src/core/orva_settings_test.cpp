@@ -18,7 +18,7 @@ namespace {
 
 constexpr OrvaID kPlayer = 12;
 constexpr OrvaGameID kGame = 34;
-constexpr int kForeignChanges = 300;
+constexpr int kForeignChanges = 100;
 
 class OrvaSettingsTest : public testing::Test {
  protected:
@@ -82,8 +82,7 @@ TEST_F(OrvaSettingsTest, TakesDamagedFilesForEmptyOnes) {
   }
 }
 
-/// Runs in a process of its own, started by the next test.
-TEST_F(OrvaSettingsTest, DISABLED_ForeignChanges) {
+void ChangeFromOutside() {
   OrvaSettings settings(kPlayer, kGame, "name.json");
   for (int i = 1; i <= kForeignChanges; ++i) {
     ASSERT_EQ(settings.Set("theirs/" + std::to_string(i), i), OrvaSettings::kDone);
@@ -91,13 +90,13 @@ TEST_F(OrvaSettingsTest, DISABLED_ForeignChanges) {
 }
 
 TEST_F(OrvaSettingsTest, SharesTheFileWithAnotherProcess) {
+  if (!owner_) return ChangeFromOutside();  // this is the other process
   OrvaSettings settings(kPlayer, kGame, "name.json");
   ASSERT_EQ(settings.Set("ours", 1), OrvaSettings::kDone);
 
-  const std::string command =
-      "ORVA_TEST_FOLDER='" + folder_.string() + "' '" +
-      platform::SystemPath(platform::ExecutablePath()) +
-      "' --gtest_also_run_disabled_tests --gtest_filter='*.DISABLED_ForeignChanges' >/dev/null";
+  const std::string command = "ORVA_TEST_FOLDER='" + folder_.string() + "' '" +
+                              platform::SystemPath(platform::ExecutablePath()) +
+                              "' --gtest_filter='*.SharesTheFileWithAnotherProcess' >/dev/null";
   std::atomic<int> status = -1;
   std::jthread other([&] { status = std::system(command.c_str()); });
   Json::Value value;

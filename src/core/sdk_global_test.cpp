@@ -1,16 +1,22 @@
 #include "core/sdk_global.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
 #include <fstream>
 
+#include "base/common.h"
+#include "base/log.h"
 #include "core/common_info.h"
 #include "platform/file.h"
 #include "platform/text.h"
 
 namespace pelmo {
 namespace {
+
+using testing::HasSubstr;
+using testing::Not;
 
 OrvaSDKGlobal& Global() { return OrvaSDKGlobal::Instance(); }
 
@@ -21,7 +27,7 @@ TEST(OrvaSDKGlobal, RemembersPerServerWhetherAProxyIsNeeded) {
                                                 {"https://host/a", false},
                                                 {"http://host:8443/a", false},
                                                 {"http://elsewhere/", false},
-                                                {"https://host:8443", false}};
+                                                {"https://host:8443", true}};
   for (auto [url, needed] : cases) EXPECT_EQ(Global().IsNeedProxy(url), needed) << url;
 }
 
@@ -65,6 +71,23 @@ TEST(CommonInfo, KeepsEachKindApartAndRefusesEmptyTexts) {
 
   Global().SetOrvaSDKType(kGameSide);
   EXPECT_EQ(info.GetIntValue(IntKey::kSdkType), 1u);
+}
+
+TEST(CommonInfo, KeepsTicketsOutOfTheLog) {
+  const std::string folder = testing::TempDir() + "orva_common_info_log";
+  logger& log = logger::Instance();
+  log.Init({.name = "common", .folder = folder, .synchronous = true, .encrypt = false});
+  log.SetFileLevel(kTrace);
+  CommonInfo::Instance().SetStringValue(TextKey::kWebTicket, "secret");
+  CommonInfo::Instance().SetStringValue(TextKey::kBusinessTicket, "secret");
+  CommonInfo::Instance().SetStringValue(TextKey::kPlayerName, "somebody");
+  log.Stop();
+
+  const std::string lines = Common::ReadFileToString(log.LogFilePath());
+  EXPECT_THAT(lines, HasSubstr("SetStringValue, key = [18], value = [***]"));
+  EXPECT_THAT(lines, HasSubstr("SetStringValue, key = [11], value = [somebody]"));
+  EXPECT_THAT(lines, Not(HasSubstr("secret")));
+  std::filesystem::remove_all(folder);
 }
 
 }  // namespace

@@ -14,8 +14,7 @@ namespace {
 
 using testing::ElementsAre;
 
-/// Runs as a copy of this program, with an "orva.cfg" beside it.
-TEST(Settings, DISABLED_BesideTheLibrary) {
+void ExpectWhatTheFileSays() {
   EXPECT_EQ(SettingText(Setting::kServiceHost), "example.org");
   EXPECT_EQ(SettingInt(Setting::kServicePort), 8080);
   EXPECT_EQ(SettingInt(Setting::kSystemCodePage), 65001);
@@ -26,6 +25,7 @@ TEST(Settings, DISABLED_BesideTheLibrary) {
 }
 
 TEST(Settings, ComeFromTheFileBesideTheLibrary) {
+  if (std::getenv("ORVA_TEST_COPY")) return ExpectWhatTheFileSays();  // the copy from below
   const std::filesystem::path folder =
       testing::TempDir() + "orva_cfg_" + std::to_string(platform::CurrentProcessId());
   std::filesystem::create_directories(folder);
@@ -34,9 +34,8 @@ TEST(Settings, ComeFromTheFileBesideTheLibrary) {
                                         "[system]\ncode_page = unknown\n"
                                         "[addresses]\ncap=10.0.0.1,,10.0.0.2,\n"
                                         "[login]\nhost=\n";
-  const std::string command =
-      "'" + (folder / "copy").string() +
-      "' --gtest_also_run_disabled_tests --gtest_filter='*.DISABLED_BesideTheLibrary'";
+  const std::string command = "ORVA_TEST_COPY=1 '" + (folder / "copy").string() +
+                              "' --gtest_filter='Settings.ComeFromTheFileBesideTheLibrary'";
   EXPECT_EQ(std::system(command.c_str()), 0);
   std::filesystem::remove_all(folder);
 }

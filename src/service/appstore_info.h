@@ -1,0 +1,80 @@
+// The tickets of the player's account and games, and the endpoint that they are for.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "orva/id.h"
+#include "orva/result.h"
+#include "service/tickets.h"
+
+namespace pelmo {
+
+#pragma pack(push, 1)
+
+/// The account's ticket as the platform hands it out.
+struct OrvaTicketInfo {
+  uint32_t status = 0;
+  uint64_t user_id = 0;
+  BodyKey session_key{};
+  uint8_t reserved = 0;
+  uint32_t ticket_length = 0;
+  std::array<char, 256> ticket{};
+  uint32_t client_random = 0;
+  uint32_t server_random = 0;
+  uint32_t agent_client_type = 0;
+  uint32_t login_account_type = 0;
+  std::array<char, 24> home_region{};
+  uint32_t client_type = 0;
+};
+static_assert(sizeof(OrvaTicketInfo) == 333);
+
+/// A game's ticket as the sign-in obtains it.
+struct GameCredentialBlock {
+  OrvaGameID game_id = 0;
+  OrvaID orva_id = 0;
+  uint64_t key_id = 0;
+  std::array<uint8_t, 17> session_key{};
+  uint32_t ticket_length = 0;
+  std::array<char, 1024> ticket{};
+  uint32_t random[2] = {};
+  uint32_t expire_time = 0;
+};
+
+struct GameTicketInfo {
+  OrvaGameID game_id = 0;
+  OrvaID orva_id = 0;
+  GameCredentialBlock credential;
+};
+
+#pragma pack(pop)
+
+class AppstoreInfo {
+ public:
+  static AppstoreInfo& Instance();
+
+  /// Sets the platform's servers up for all calls; the first endpoint stays.
+  bool Initialize(const std::string& host, uint32_t port, bool use_https);
+
+  /// `kErrorInvalidParam` for a ticket of somebody else than the player who is signed in.
+  OrvaResult UpdateOrvaTicket(const OrvaTicketInfo& ticket);
+  OrvaTicketInfo GetOrvaTicket() const;
+
+  /// Later calls carry this ticket.
+  OrvaResult UpdateGameTicket(const GameTicketInfo& ticket);
+  /// The last ticket of that game, as calls carry it. `kFailure` when there was none.
+  OrvaResult GetGameTicketInfo(OrvaGameID game_id, OrvaServiceGameTicket* ticket) const;
+
+ private:
+  AppstoreInfo() = default;
+
+  mutable std::mutex lock_;
+  OrvaTicketInfo orva_ticket_;
+  std::map<OrvaGameID, OrvaServiceGameTicket> game_tickets_;
+};
+
+}  // namespace pelmo

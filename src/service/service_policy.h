@@ -1,0 +1,55 @@
+// Which addresses a server may be reached at besides the one that its name resolves to, and which
+// of them worked last. That is remembered in a file beside the program.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace pelmo {
+
+class ServicePolicy {
+ public:
+  static ServicePolicy& Instance();
+
+  /// Adds the addresses of a policy in JSON, and what it says of the client's own network.
+  void SetPolicy(std::string_view json);
+
+  bool HasDomainIp(const std::string& domain);
+  std::string GetDomainIp(const std::string& domain) const;
+  /// Appends the domain's addresses for this client, in the order to try them in.
+  bool GetDomainIpList(const std::string& domain, std::vector<std::string>* addresses);
+  void MarkDomainIpAvailable(const std::string& domain, const std::string& address);
+  void MarkDomainIpUnavailable(const std::string& domain, const std::string& address);
+
+  std::string GetLocation() const;
+  std::string GetClientIsp() const;
+
+ private:
+  struct IspEntry {
+    int32_t isp = 0;
+    std::set<std::string> addresses;
+  };
+
+  ServicePolicy() = default;
+  static IspEntry ParseIsp(const std::string& isp, const std::string& addresses);
+  void LoadRemembered();
+  void SaveRemembered() const;
+
+  mutable std::recursive_mutex lock_;
+  bool client_known_ = false;
+  int32_t client_isp_code_ = 0;
+  std::string client_ip_;
+  std::string client_isp_;
+  std::string location_;
+  std::set<int32_t> seen_isps_;
+  std::map<std::string, std::vector<IspEntry>> domains_;
+  bool remembered_loaded_ = false;
+  std::map<std::string, std::string> remembered_;
+};
+
+}  // namespace pelmo

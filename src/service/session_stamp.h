@@ -1,0 +1,30 @@
+// The stamp that requests to the platform's servers carry.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "base/common.h"
+#include "orva/share/proto/orva_common_message.pb.h"
+
+namespace pelmo {
+
+inline std::string NewGuidText() {
+  std::string guid;
+  Common::GetGuidString(&guid);
+  return guid;
+}
+
+/// For any request with a member `stamp`.
+template <typename Request>
+bool FillSessionStamp(Request* request, uint64_t user_id, uint64_t game_id) {
+  ::orva::SessionStamp& stamp = *request->mutable_stamp();
+  stamp.mutable_session_id()->set_guid(NewGuidText());
+  ::orva::Credential& credential = *stamp.mutable_credential();
+  credential.set_gameid(game_id);
+  credential.set_userid(user_id);
+  credential.set_userid_type(::orva::EnumUserIdTypeOrvaId);
+  return true;
+}
+
+}  // namespace pelmo

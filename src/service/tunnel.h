@@ -1,0 +1,54 @@
+// Carries one request to the platform's servers: over the address that worked last, then the
+// domain's own, then those of the service policy, three transfers at most.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "service/invoke_result.h"
+
+namespace pelmo {
+
+class HttpTunnel {
+ public:
+  void SetScheme(std::string scheme) { scheme_ = std::move(scheme); }
+  void SetHost(std::string host) { host_ = std::move(host); }
+  void SetPort(uint16_t port) { port_ = port; }
+  void SetPath(std::string path) { path_ = std::move(path); }
+  void SetMethod(std::string method) { method_ = std::move(method); }  // "POST" sends a body
+  void SetHeaders(std::vector<std::string> headers) { headers_ = std::move(headers); }
+
+  /// Whether the last transfer succeeded, which takes a status from 200 to 399. `result` gets the
+  /// outcome of the last transfer and a line for each; it may be null.
+  bool Request(std::string_view body, std::string* response, InvokeResult* result,
+               int timeout_seconds);
+
+  /// libcurl's words for the last transfer that failed.
+  const std::string& GetErrorString() const { return error_text_; }
+  /// A header of the last reply, whatever the case of its name. `value` may be null.
+  bool GetResponseHeader(std::string_view name, std::string* value) const;
+
+ private:
+  struct Attempt {
+    std::string target;
+    int curl_code = 0;
+    int http_status = 0;
+  };
+
+  std::string Url(std::string_view host) const;
+  bool RequestHttp(const std::string& address, std::string_view body, std::string* response,
+                   int timeout_seconds, std::vector<Attempt>* attempts);
+
+  std::string scheme_ = "http";
+  std::string host_;
+  uint16_t port_ = 80;
+  std::string path_ = "/blank";
+  std::string method_ = "GET";
+  std::vector<std::string> headers_;
+  std::vector<std::string> response_headers_;  // without their ends
+  std::string error_text_;
+};
+
+}  // namespace pelmo
