@@ -1,0 +1,43 @@
+// The bytes of a package, wherever it lies: in a file of its own, or stored in a ZIP file.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string_view>
+
+#include "platform/file.h"
+
+namespace pelmo::vfs {
+
+/// Whether the path names something inside a ZIP file: "D:\a\ui.zip:pkg.vfs".
+bool VFS_IsZipEntryPath(std::u16string_view path);
+
+/// While it is open, others may read the file but not write it; while it is open for writing,
+/// nobody else has it open. Operations that fail set the last error of the archives.
+class VFS_IO {
+ public:
+  /// Null when it cannot be opened. Inside a ZIP file there is nothing but reading.
+  static std::unique_ptr<VFS_IO> OpenFile(std::u16string_view path, bool write,
+                                          platform::Disposition disposition);
+
+  /// All bytes or nothing.
+  bool ReadAt(uint64_t offset, std::span<std::byte> buffer) const;
+  bool WriteAt(uint64_t offset, std::span<const std::byte> bytes);
+  /// Makes sure that everything is on the medium.
+  bool FlushFile();
+  bool SetEndOfFile(uint64_t size);
+  uint64_t size() const;
+  bool CloseFile();
+
+ private:
+  explicit VFS_IO(platform::File file) : file_(std::move(file)) {}
+  static std::unique_ptr<VFS_IO> OpenInZip(std::u16string_view path);
+
+  platform::File file_;
+  uint64_t start_ = 0;        // within the file
+  uint64_t size_in_zip_ = 0;  // of a stored entry
+};
+
+}  // namespace pelmo::vfs

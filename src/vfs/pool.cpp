@@ -1,0 +1,112 @@
+#include "vfs/pool.h"
+
+#include <array>
+#include <atomic>
+#include <cstdlib>
+#include <utility>
+
+#include "vfs/error.h"
+
+namespace pelmo::vfs {
+namespace {
+
+constexpr uint32_t kKiB = 1024, kMiB = 1024 * kKiB;
+
+std::atomic<bool> use_pools = true;
+
+/// The pool that serves requests of a size; null for larger ones.
+ChunkPool* PoolFor(uint32_t size) {
+  static auto& pools =
+      *new std::array<ChunkPool, 4>{{{128 * kKiB, 16}, {kMiB, 8}, {4 * kMiB, 4}, {8 * kMiB, 2}}};
+  for (ChunkPool& pool : pools) {
+    if (size <= pool.chunk_size()) return &pool;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+std::byte* ChunkPool::Take() {
+  {
+    std::lock_guard lock(lock_);
+    if (!idle_.empty()) {
+      std::byte* chunk = idle_.back();
+      idle_.pop_back();
+      return chunk;
+    }
+  }
+  return static_cast<std::byte*>(std::malloc(chunk_size_));
+}
+
+void ChunkPool::Give(std::byte* chunk) {
+  {
+    std::lock_guard lock(lock_);
+    if (idle_.size() < kept_) {
+      idle_.push_back(chunk);
+      return;
+    }
+  }
+  std::free(chunk);
+}
+
+void ChunkPool::Destroy() {
+  std::lock_guard lock(lock_);
+  for (std::byte* chunk : idle_) std::free(chunk);
+  idle_.clear();
+}
+
+std::byte* VFS_AllocBuffer(uint32_t size, bool* pooled) {
+  ChunkPool* pool = use_pools ? PoolFor(size) : nullptr;
+  std::byte* data = pool != nullptr ? pool->Take() : nullptr;
+  *pooled = data != nullptr;
+  return data != nullptr ? data : static_cast<std::byte*>(std::malloc(size));
+}
+
+void VFS_FreeBuffer(std::byte* data, uint32_t size, bool pooled) {
+  if (pooled) {
+    PoolFor(size)->Give(data);
+  } else {
+    std::free(data);
+  }
+}
+
+void VFS_SetUseMemPool(bool use) {
+  use_pools = use;
+  if (use) return;
+  for (uint32_t size : {128 * kKiB, kMiB, 4 * kMiB, 8 * kMiB}) PoolFor(size)->Destroy();
+}
+
+Buffer& Buffer::operator=(Buffer&& other) noexcept {
+  std::swap(data_, other.data_);
+  std::swap(capacity_, other.capacity_);
+  std::swap(size_, other.size_);
+  std::swap(pooled_, other.pooled_);
+  return *this;
+}
+
+bool Buffer::SetBufferSize(uint32_t size) {
+  size_ = 0;
+  if (size <= capacity_) return true;
+  Release();
+  data_ = VFS_AllocBuffer(size, &pooled_);
+  if (data_ == nullptr) {
+    VFS_LogError("Buffer::SetBufferSize() 分配内存({}字节)失败", size);
+    return Fail(kErrorNoMemory);
+  }
+  capacity_ = size;
+  return true;
+}
+
+bool Buffer::SetSize(uint32_t size) {
+  if (size > capacity_) return false;
+  size_ = size;
+  return true;
+}
+
+void Buffer::Release() {
+  if (data_ != nullptr) VFS_FreeBuffer(data_, capacity_, pooled_);
+  data_ = nullptr;
+  capacity_ = size_ = 0;
+}
+
+}  // namespace pelmo::vfs

@@ -1,0 +1,429 @@
+#include "vfs/v_file_sys.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "vfs/error.h"
+
+namespace pelmo::vfs {
+namespace {
+
+constexpr uint64_t kUsualDataOffset = 4096;
+
+class PackageIterator : public IFileIterator {
+ public:
+  PackageIterator(std::u16string_view folder_path, std::u16string_view child)
+      : folder(folder_path), last(child) {}
+
+  const std::u16string folder;
+  std::u16string last;  // by its path: entries may come and go meanwhile
+};
+
+void FillInfo(std::u16string_view path, const FileRecord& record, VFSFileInfo* info) {
+  info->SetName(VFS_GetLastPathPart(path));
+  info->size = record.origin_size;
+  info->index = record.name_index;
+  info->attributes = record.attributes;
+  info->pieceSize = record.piece_size;
+  info->filterId = record.filter_id;
+}
+
+/// No compressor does better. What claims to was made to eat memory.
+bool IsPossible(uint8_t filter_id, uint64_t stored, uint64_t decoded) {
+  const uint64_t best_ratio = filter_id == kLzmaFilter ? 30'000 : 1'100;
+  return decoded <= stored * best_ratio + kPageSize;
+}
+
+}  // namespace
+
+VFileSys::VFileSys(IdPool& file_sys_ids, IdPool& file_ids, PageCache& cache)
+    : file_sys_ids_(file_sys_ids), file_ids_(file_ids), cache_(cache) {}
+
+VFileSys::~VFileSys() {
+  if (id_ != 0 && !Unload()) Unload();  // the second time there is nothing left to write
+}
+
+// Mounting
+
+uint32_t VFileSys::CreatePackage(std::u16string_view path, const PackageParameters& parameters) {
+  PackageParameters complete = parameters;
+  complete.key = KeyOrDefault(parameters.key);
+  if (complete.data_offset == 0) complete.data_offset = kUsualDataOffset;
+  uint32_t count = 0;
+  if (!VFileSysBase::Create(path, complete) || Load(path, complete.key, false, &count) == 0)
+    return 0;
+  if (CreateFile(u"\\", true, kNoFilter, 0)) return id_;
+  Unload();
+  return 0;
+}
+
+uint32_t VFileSys::Load(std::u16string_view path, std::string_view key, bool read_only,
+                        uint32_t* file_count) {
+  if (path.empty() || key.size() > kLargestKey || id_ != 0) {
+    VFS_LogError("VFileSys::Load() 参数错误");
+    SetLastError(kErrorInvalidArgument);
+    return 0;
+  }
+  key_ = KeyOrDefault(key);
+  if (!filters_.Init(key_)) {
+    VFS_LogError("VFileSys::Load() 初始化RWFilterMgr失败");
+    return 0;
+  }
+  if (!package_.Load(&filters_, path, key_, read_only, file_count)) {
+    VFS_LogError("VFileSys::Load() 初始化VFileSysBase失败");
+    return 0;
+  }
+  return id_ = file_sys_ids_.Alloc();
+}
+
+bool VFileSys::Unload() {
+  for (const auto& [file, record] : open_files_) file_ids_.Release(file);
+  open_files_.clear();
+  fills_.clear();
+  piece_ends_.clear();
+  decoded_ = {};
+  // A mount that could not be written stays, and so does its id.
+  if (!package_.Close()) return false;
+  if (id_ != 0) file_sys_ids_.Release(std::exchange(id_, 0));
+  return true;
+}
+
+bool VFileSys::GetPackageInfoByPath(std::u16string_view path, VFSInfo* info) {
+  return VFileSysBase::GetPackageInfoByPath(path, info);
+}
+bool VFileSys::GetVFSInfoV1(std::u16string_view path, VFSInfo* info) {
+  return VFileSysBase::GetVFSInfoV1(path, info);
+}
+bool VFileSys::UpgradeToVer2(std::u16string_view path, bool wide_names, std::string_view key,
+                             IVFSUpgradeListener* listener) {
+  return VFileSysBase::UpgradeToVer2(path, wide_names, key, listener);
+}
+
+bool VFileSys::GetPackageInfo(VFSInfo* info) const { return package_.GetPackageInfo(info); }
+bool VFileSys::GetFileIndex(std::u16string_view path, uint32_t* index) {
+  return package_.GetFileIndex(path, index);
+}
+bool VFileSys::GetFileName(uint32_t index, std::u16string* path) const {
+  return package_.GetFileName(index, path);
+}
+
+bool VFileSys::UpdateKey(std::string_view key) {
+  key = KeyOrDefault(key);
+  if (key == key_) return true;
+  if (package_.HasFilesWithFilter(kAesFilter)) return Fail(kErrorInvalidArgument);
+  if (!filters_.aes().SetKey(key)) return false;
+  key_ = key;
+  package_.SetKeyDigest(MakeKeyDigest(key_));
+  return true;
+}
+
+// Open files
+
+PackageEntry* VFileSys::FileAt(std::u16string_view path) {
+  PackageEntry* entry = package_.FindEntry(path);
+  if (entry == nullptr || !entry->record.is_folder()) return entry;
+  SetLastError(kErrorIsFolder);
+  return nullptr;
+}
+
+PackageEntry* VFileSys::EntryOf(uint32_t file, OpenFileRecord** record) {
+  auto found = open_files_.find(file);
+  if (found == open_files_.end()) {
+    SetLastError(kErrorInvalidArgument);
+    return nullptr;
+  }
+  *record = &found->second;
+  return package_.GetEntry(found->second.name_index);
+}
+
+uint32_t VFileSys::OpenFile(std::u16string_view path) {
+  const PackageEntry* entry = FileAt(path);
+  if (entry == nullptr) return 0;
+  uint32_t file = file_ids_.Alloc();
+  open_files_[file] = {entry->record.name_index, 0};
+  return file;
+}
+
+bool VFileSys::CloseFile(uint32_t file) {
+  auto found = open_files_.find(file);
+  if (found == open_files_.end()) return Fail(kErrorInvalidArgument);
+  if (decoded_.name_index == found->second.name_index) decoded_ = {};
+  open_files_.erase(found);
+  file_ids_.Release(file);
+  return true;
+}
+
+uint32_t VFileSys::GetFileSizeByPath(std::u16string_view path) {
+  const PackageEntry* entry = FileAt(path);
+  return entry != nullptr ? entry->record.origin_size : kInvalidSize;
+}
+
+uint32_t VFileSys::GetFileSize(uint32_t file) {
+  OpenFileRecord* record = nullptr;
+  const PackageEntry* entry = EntryOf(file, &record);
+  return entry != nullptr ? entry->record.origin_size : kInvalidSize;
+}
+
+int32_t VFileSys::SeekFile(uint32_t file, int32_t offset, uint32_t origin) {
+  OpenFileRecord* record = nullptr;
+  const PackageEntry* entry = EntryOf(file, &record);
+  if (entry == nullptr) return -1;
+  const int64_t bases[] = {0, record->position, entry->record.origin_size};
+  int64_t position = origin < std::size(bases) ? bases[origin] + offset : -1;
+  if (position < 0 || position > INT32_MAX) {
+    SetLastError(origin < std::size(bases) ? kErrorSeek : kErrorInvalidArgument);
+    return -1;
+  }
+  record->position = static_cast<uint32_t>(position);
+  return static_cast<int32_t>(position);
+}
+
+// Reading
+
+bool VFileSys::ReadFile(uint32_t file, std::span<std::byte> buffer, uint32_t* read) {
+  *read = 0;
+  OpenFileRecord* open = nullptr;
+  PackageEntry* entry = EntryOf(file, &open);
+  if (entry == nullptr) return false;
+  const FileRecord& record = entry->record;
+  if (open->position >= record.origin_size) return true;
+  buffer = buffer.first(std::min<size_t>(buffer.size(), record.origin_size - open->position));
+
+  bool success;
+  if (!record.is_filtered()) {
+    success = package_.ReadData(*entry, open->position, buffer);
+    if (success) *read = static_cast<uint32_t>(buffer.size());
+  } else {
+    success = ReadDecoded(open->name_index, open->position, buffer, read);
+  }
+  open->position += *read;
+  return success;
+}
+
+/// Through the cache where it keeps such pieces, else from the piece decoded last.
+bool VFileSys::ReadDecoded(uint32_t name_index, uint32_t offset, std::span<std::byte> buffer,
+                           uint32_t* read) {
+  const FileRecord& record = package_.GetEntry(name_index)->record;
+  uint32_t piece = record.is_split() ? record.piece_size : record.origin_size;
+  bool whole_pages = !record.is_split() || piece % kPageSize == 0;
+  if (whole_pages && cache_.Keeps(id_, piece)) {
+    return cache_.ReadThrough(
+        id_, name_index, record.origin_size, offset, buffer,
+        [this, name_index](uint32_t from, uint32_t, Buffer* out, uint32_t* start) {
+          return InternalReadFile(name_index, from, out, start);
+        },
+        read);
+  }
+
+  while (*read < buffer.size()) {
+    uint32_t position = offset + *read;
+    bool has_it = decoded_.name_index == name_index && position >= decoded_.start &&
+                  position < uint64_t{decoded_.start} + decoded_.bytes.size();
+    if (!has_it) {
+      decoded_.name_index = UINT32_MAX;
+      if (!InternalReadFile(name_index, position, &decoded_.bytes, &decoded_.start)) return false;
+      decoded_.name_index = name_index;
+    }
+    uint32_t inside = position - decoded_.start;
+    size_t size = std::min<size_t>(decoded_.bytes.size() - inside, buffer.size() - *read);
+    std::memcpy(buffer.data() + *read, decoded_.bytes.data() + inside, size);
+    *read += static_cast<uint32_t>(size);
+  }
+  return true;
+}
+
+/// Decodes the piece that holds `offset`: never empty, and as long as it is said to be.
+bool VFileSys::InternalReadFile(uint32_t name_index, uint32_t offset, Buffer* out,
+                                uint32_t* start) {
+  PackageEntry* entry = package_.GetEntry(name_index);
+  if (entry == nullptr) return false;
+  if (!entry->record.is_split()) {
+    *start = 0;
+    return DecodeWhole(*entry, out);
+  }
+  uint32_t piece = offset / entry->record.piece_size;
+  *start = piece * entry->record.piece_size;
+  return DecodePiece(*entry, piece, out);
+}
+
+bool VFileSys::DecodeWhole(PackageEntry& entry, Buffer* out) {
+  const FileRecord& record = entry.record;
+  IRWFilter* filter = filters_.GetFilter(record.filter_id);
+  Buffer stored;
+  if (filter == nullptr || !package_.ReadData(entry, 0, record.saved_size, &stored)) return false;
+  if (IsPossible(record.filter_id, stored.size(), record.origin_size) &&
+      filter->Decode(std::span(stored.data(), stored.size()), out, record.origin_size) &&
+      out->size() == record.origin_size) {
+    return true;
+  }
+  VFS_LogError("VFileSys::InternalReadFile() 解压未分片文件失败，srcSize:{}，destSize:{}",
+               stored.size(), record.origin_size);
+  return Fail(GetLastError() == kErrorNone ? kErrorBadRecord : GetLastError());
+}
+
+const std::vector<uint32_t>* VFileSys::ReadPieceTable(PackageEntry& entry) {
+  const FileRecord& record = entry.record;
+  auto known = piece_ends_.find(record.name_index);
+  if (known != piece_ends_.end()) return &known->second;
+
+  uint64_t table_size = uint64_t{record.piece_count()} * 4;
+  Buffer table;
+  if (table_size > record.saved_size) {
+    SetLastError(kErrorBadRecord);
+    return nullptr;
+  }
+  if (!package_.ReadData(entry, 0, static_cast<uint32_t>(table_size), &table)) return nullptr;
+  std::vector<uint32_t> ends;
+  uint64_t end = table_size;
+  for (ByteReader in(table); in.left() > 0;) {
+    end += in.U32();
+    if (end > record.saved_size) {
+      SetLastError(kErrorBadRecord);
+      return nullptr;
+    }
+    ends.push_back(static_cast<uint32_t>(end));
+  }
+  return &piece_ends_.emplace(record.name_index, std::move(ends)).first->second;
+}
+
+bool VFileSys::DecodePiece(PackageEntry& entry, uint32_t piece, Buffer* out) {
+  const FileRecord& record = entry.record;
+  IRWFilter* filter = filters_.GetFilter(record.filter_id);
+  const std::vector<uint32_t>* ends = filter != nullptr ? ReadPieceTable(entry) : nullptr;
+  if (ends == nullptr) return false;
+  uint32_t begin = piece == 0 ? record.piece_count() * 4 : (*ends)[piece - 1];
+  uint32_t stored_size = (*ends)[piece] - begin;
+  uint32_t decoded_size =
+      std::min(record.piece_size, record.origin_size - piece * record.piece_size);
+  Buffer stored;
+  if (!package_.ReadData(entry, begin, stored_size, &stored)) return false;
+  if (IsPossible(record.filter_id, stored_size, decoded_size) &&
+      filter->Decode(std::span(stored.data(), stored.size()), out, decoded_size) &&
+      out->size() == decoded_size) {
+    return true;
+  }
+  VFS_LogError(
+      "VFileSys::InternalReadFile() 解压分片文件失败，分片索引:{}，srcSize:{}，destSize:{}", piece,
+      stored_size, decoded_size);
+  return Fail(GetLastError() == kErrorNone ? kErrorBadRecord : GetLastError());
+}
+
+bool VFileSys::ReadStoredFile(std::u16string_view path, std::vector<std::byte>* out) {
+  PackageEntry* entry = FileAt(path);
+  if (entry == nullptr) return false;
+  Buffer stored;
+  if (!package_.ReadData(*entry, 0, entry->record.saved_size, &stored)) return false;
+  out->assign(stored.begin(), stored.end());
+  return true;
+}
+
+// Listing
+
+bool VFileSys::FileExists(std::u16string_view path) { return package_.FindEntry(path) != nullptr; }
+
+bool VFileSys::GetFileInfo(std::u16string_view path, VFSFileInfo* info) {
+  const PackageEntry* entry = package_.FindEntry(path);
+  if (entry != nullptr) FillInfo(path, entry->record, info);
+  return entry != nullptr;
+}
+
+std::unique_ptr<IFileIterator> VFileSys::FindFirstChild(std::u16string_view path,
+                                                        VFSFileInfo* info) {
+  const auto* child = package_.FindChild(path, {});
+  if (child == nullptr) return nullptr;
+  FillInfo(child->first, child->second.record, info);
+  return std::make_unique<PackageIterator>(path, child->first);
+}
+
+bool VFileSys::FindNextChild(IFileIterator& iterator, VFSFileInfo* info) {
+  auto& listing = static_cast<PackageIterator&>(iterator);
+  const auto* child = package_.FindChild(listing.folder, listing.last);
+  if (child == nullptr) return false;
+  FillInfo(child->first, child->second.record, info);
+  listing.last = child->first;
+  return true;
+}
+
+// Writing
+
+bool VFileSys::CreateFile(std::u16string_view path, bool is_folder, uint8_t filter_id,
+                          uint32_t piece_size) {
+  return package_.CreateFile(path, is_folder, filter_id, piece_size);
+}
+
+bool VFileSys::DeleteFile(std::u16string_view path) {
+  uint32_t index = 0;
+  if (package_.GetFileIndex(path, &index)) piece_ends_.erase(index);
+  fills_.erase(std::u16string(path));
+  return package_.DeleteFile(path);
+}
+
+/// Filtered contents come whole, or in whole pieces; only the last one may be short.
+bool VFileSys::FitsFill(const FileRecord& record, const FillState& state, size_t size,
+                        uint32_t total) const {
+  uint64_t written = uint64_t{state.written} + size;
+  if (state.total != total || written > total) return false;
+  if (!record.is_filtered()) return true;
+  if (!record.is_split()) return size == total;
+  return written == total || size % record.piece_size == 0;
+}
+
+/// The stored sizes go into the state's table. Before the first piece there is room for the table.
+bool VFileSys::EncodePieces(const FileRecord& record, std::span<const std::byte> data,
+                            FillState* state, std::vector<std::byte>* stored) {
+  IRWFilter* filter = filters_.GetFilter(record.filter_id);
+  if (filter == nullptr) return false;
+  const uint32_t piece_size = record.piece_size > 0 ? record.piece_size : state->total;
+  if (record.is_split() && state->written == 0) {
+    uint64_t count = (uint64_t{state->total} + piece_size - 1) / piece_size;
+    state->piece_sizes.assign(count, 0);
+    stored->resize(count * 4);
+  }
+  Buffer encoded;
+  for (uint32_t piece = state->written / piece_size; !data.empty(); ++piece) {
+    std::span<const std::byte> part = data.first(std::min<size_t>(piece_size, data.size()));
+    if (!filter->Encode(part, &encoded)) return false;
+    stored->insert(stored->end(), encoded.begin(), encoded.end());
+    if (record.is_split()) state->piece_sizes[piece] = encoded.size();
+    data = data.subspan(part.size());
+  }
+  return true;
+}
+
+bool VFileSys::FillFile(std::u16string_view path, std::span<const std::byte> data,
+                        uint32_t total_size) {
+  PackageEntry* entry = FileAt(path);
+  if (entry == nullptr) return false;
+  auto found = fills_.find(path);
+  FillState state = found != fills_.end() ? found->second : FillState{{}, 0, total_size};
+  const FileRecord& record = entry->record;
+  if (!FitsFill(record, state, data.size(), total_size)) {
+    VFS_LogError("VFileSys::FillFile() 分次写入数据时，源数据大小有误或文件大小不一致，终止写入");
+    return Fail(kErrorInvalidArgument);
+  }
+
+  const auto part = static_cast<uint32_t>(data.size());
+  std::vector<std::byte> encoded;
+  if (record.is_filtered() && !data.empty()) {
+    if (!EncodePieces(record, data, &state, &encoded)) return false;
+    data = encoded;
+  }
+  if (!package_.WriteFile(path, data, total_size, part)) return false;
+  state.written += part;
+  if (state.written < total_size) {
+    fills_.insert_or_assign(std::u16string(path), std::move(state));
+    return true;
+  }
+  if (found != fills_.end()) fills_.erase(found);
+  if (state.piece_sizes.empty()) return true;
+  ByteWriter table;
+  for (uint32_t size : state.piece_sizes) table.U32(size);
+  return package_.OverwriteData(*entry, 0, ByteView(table.bytes()));
+}
+
+bool VFileSys::WriteStoredFile(std::u16string_view path, std::span<const std::byte> stored,
+                               uint32_t size) {
+  return package_.WriteFile(path, stored, size, size);
+}
+
+}  // namespace pelmo::vfs
