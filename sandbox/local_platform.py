@@ -22,7 +22,7 @@ HERE = pathlib.Path(__file__).resolve().parent
 
 
 class Platform:
-    """The servers of a platform, and the folder in which a game finds the library."""
+    """The servers and the client of a platform, and the folder in which a game finds the library."""
 
     def __init__(self, library, settings=()):
         self.folder = pathlib.Path(tempfile.mkdtemp(prefix="orva-sandbox-"))
@@ -40,7 +40,9 @@ class Platform:
         self.ports = json.loads(line)
         self.web = f"http://127.0.0.1:{self.ports['port']}"
         self.write_settings(settings)
-        self.environment = dict(os.environ, ORVA_SCOPE=f"orva-{os.getpid()}", LSAN_OPTIONS="detect_leaks=0")
+        self.environment = dict(os.environ, ORVA_SCOPE=f"orva-{os.getpid()}")
+        self.client = subprocess.Popen(["/usr/bin/python3", HERE / "client.py", "--wait-for-game"],
+                                       env=self.environment, stdin=subprocess.PIPE, stdout=subprocess.DEVNULL)
 
     def write_settings(self, settings):
         values = {"log.level": "1", "service.host": "127.0.0.1", "service.port": self.ports["port"],
@@ -63,8 +65,9 @@ class Platform:
         return "".join(log_reader.read_log(file) for file in sorted((self.folder / "log").glob("*.log")))
 
     def stop(self):
-        self.host.terminate()
-        self.host.wait()
+        for process in (self.client, self.host):
+            process.terminate()
+            process.wait()
         shutil.rmtree(self.folder, ignore_errors=True)
 
 

@@ -78,9 +78,14 @@ int main(int argc, char** argv) {
   if (!orva.Initialize(kGameId, arguments)) return Fail("the library does not start");
   Say("Started as game %llu", static_cast<unsigned long long>(kGameId));
 
-  pelmo::OrvaID player = 0;
-  pelmo::OrvaResult signed_in = orva.PlatformFactory()->LoginHelper()->GetLoggedUserID(&player);
-  Say("Is a player signed in? %s", pelmo::kSuccess == signed_in ? "yes" : "no");
+  pelmo::IOrvaLoginHelper* login = orva.PlatformFactory()->LoginHelper();
+  pelmo::OrvaLoggedUserInfo player;
+  Say("Waiting for the platform client to say who plays");
+  if (!PumpUntil(orva, [&] { return login->GetLoggedUserInfo(&player) == pelmo::kSuccess; })) {
+    return Fail("the platform client says nothing");
+  }
+  Say("It is %s, player %llu", player.nickname.text(),
+      static_cast<unsigned long long>(player.orva_id));
 
   pelmo::IOrvaUtils* utils = orva.Component<pelmo::OrvaUtils>();
   Say("Asking for a picture, scaled to 64 x 48: %s", picture_address);

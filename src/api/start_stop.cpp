@@ -1,6 +1,8 @@
 #include "api/start_stop.h"
 
+#include "api/platform_link.h"
 #include "base/common.h"
+#include "base/json.h"
 #include "base/log.h"
 #include "base/string_encoder.h"
 #include "base/task.h"
@@ -12,9 +14,35 @@
 #include "platform/clock.h"
 #include "platform/text.h"
 #include "platform/window.h"
+#include "service/appstore_info.h"
+#include "service/qos.h"
+#include "service/service_invoke.h"
 #include "ui/qmf_ui.h"
 
 namespace pelmo {
+namespace {
+
+/// Where each carrier's customers reach the platform's servers.
+std::string DefaultTunnelPolicy() {
+  const struct {
+    const char* isp;
+    Setting addresses;
+  } kCarriers[] = {{"dx", Setting::kAddressesDx},
+                   {"lt", Setting::kAddressesLt},
+                   {"yd", Setting::kAddressesYd},
+                   {"cap", Setting::kAddressesCap}};
+  Json::Value policy;
+  for (const auto& carrier : kCarriers) {
+    Json::Value entry;
+    entry["domain"] = SettingText(Setting::kServiceHost);
+    entry["ip_list"] = SettingText(carrier.addresses);
+    entry["isp"] = carrier.isp;
+    policy["tunnel_policy"].append(entry);
+  }
+  return JsonValueToString(policy);
+}
+
+}  // namespace
 
 void StartLog() {
   platform::SetSystemCodePage(static_cast<uint32_t>(SettingInt(Setting::kSystemCodePage)));
@@ -35,16 +63,19 @@ void StartLog() {
 
 bool StartWindows() { return Qmf_ui::Instance().Init(); }
 
-void StartServices(OrvaGameID game_id, [[maybe_unused]] bool dev_mode) {
+void StartServices(OrvaGameID game_id, bool dev_mode) {
+  StartPlatformLink(game_id, dev_mode);
   OrvaSDKGlobal::Instance().SetOrvaSDKType(kGameSide);
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
 
   CommonInfo& common = CommonInfo::Instance();
   common.SetLongValue(LongKey::kGame, game_id);
   common.SetIntValue(IntKey::kStartTime, static_cast<uint32_t>(platform::UnixSeconds()));
-  common.SetStringValue(TextKey::kServiceHost, SettingText(Setting::kServiceHost));
-  common.SetIntValue(IntKey::kServicePort,
-                     static_cast<uint32_t>(SettingInt(Setting::kServicePort)));
+
+  AppstoreInfo::Instance().Initialize(SettingText(Setting::kServiceHost),
+                                      static_cast<uint32_t>(SettingInt(Setting::kServicePort)),
+                                      SettingInt(Setting::kServiceHttps) != 0);
+  ServiceInvoke::SetTunnelPolicy(DefaultTunnelPolicy());
 }
 
 void Pump() {
@@ -57,7 +88,12 @@ void Pump() {
 
 void StopWindows() { Qmf_ui::Instance().Uninitialize(); }
 
-void StopServices() { Async_task_mgr::Instance().Finalize(); }
+void StopServices() {
+  StopPlatformLink();
+  Async_task_mgr::Instance().Finalize();
+  Qos::Instance().Stop();
+  ServiceInvoke::ServiceUninit();
+}
 
 void StopLog() { logger::Instance().Stop(); }
 

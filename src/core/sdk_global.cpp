@@ -96,6 +96,17 @@ bool OrvaSDKGlobal::GetGameProcess(OrvaGameID game_id, std::vector<uint32_t>* pr
   return known;
 }
 
+void OrvaSDKGlobal::SetStorageSwitches(OrvaGameID game_id, StorageSwitches switches) {
+  std::lock_guard lock(lock_);
+  storage_switches_[game_id] = switches;
+}
+
+StorageSwitches OrvaSDKGlobal::GetStorageSwitches(OrvaGameID game_id) const {
+  std::lock_guard lock(lock_);
+  auto found = storage_switches_.find(game_id);
+  return found != storage_switches_.end() ? found->second : StorageSwitches{};
+}
+
 void OrvaSDKGlobal::SetCertificateInfo(CertificateInfo info) {
   std::lock_guard guard(lock_);
   certificate_ = std::move(info);

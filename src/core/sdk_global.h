@@ -40,6 +40,12 @@ struct ProxyInfo {
   std::string password;
 };
 
+/// Whether a game's files are kept in the cloud.
+struct StorageSwitches {
+  bool for_game = false;
+  bool for_player = false;
+};
+
 class OrvaSDKGlobal {
  public:
   static OrvaSDKGlobal& Instance();
@@ -59,6 +65,9 @@ class OrvaSDKGlobal {
   /// The processes of a game, as the platform side knows them. An empty list forgets the game.
   void SetGameProcess(OrvaGameID game_id, std::vector<uint32_t> processes);
   bool GetGameProcess(OrvaGameID game_id, std::vector<uint32_t>* processes) const;
+
+  void SetStorageSwitches(OrvaGameID game_id, StorageSwitches switches);
+  StorageSwitches GetStorageSwitches(OrvaGameID game_id) const;
 
   void SetCertificateInfo(CertificateInfo info);
   CertificateInfo GetCertificateInfo() const;
@@ -83,6 +92,7 @@ class OrvaSDKGlobal {
 
   mutable std::mutex lock_;
   std::map<OrvaGameID, std::vector<uint32_t>> game_processes_;
+  std::map<OrvaGameID, StorageSwitches> storage_switches_;
   CertificateInfo certificate_;
   std::optional<ProxyInfo> proxy_;
   std::map<std::string, bool, std::less<>> need_proxy_;  // by root address

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <string>
+#include <vector>
 
 #include "platform/socket.h"
 
@@ -40,13 +41,28 @@ class MessagePipe::Impl {
     if (connection_) setsockopt(connection_.get(), SOL_SOCKET, SO_SNDBUF, &size, sizeof size);
   }
 
-  uint32_t WaitForClient(std::stop_token stop) {
+  uint32_t WaitForClient(std::stop_token stop, std::chrono::milliseconds limit) {
     if (!listener_ && !StartListening()) return LastError();
     while (!connection_) {
-      if (uint32_t error = read_wait_.Wait(listener_, POLLIN, stop)) return error;
-      Adopt(Accept(listener_));
+      if (uint32_t error = read_wait_.Wait(listener_, POLLIN, stop, limit)) return error;
+      AcceptClient();
     }
-    listener_.Close();
+    return kNoError;
+  }
+
+  static uint32_t WaitForAnyClient(std::span<MessagePipe* const> pipes, std::stop_token stop,
+                                   size_t* taken) {
+    std::vector<const Descriptor*> listeners;
+    for (MessagePipe* pipe : pipes) {
+      if (!pipe->impl_->listener_) return kInvalidHandle;
+      listeners.push_back(&pipe->impl_->listener_);
+    }
+    do {
+      uint32_t error =
+          pipes[0]->impl_->read_wait_.WaitForAny(listeners, POLLIN, stop, kForever, taken);
+      if (error != kNoError) return error;
+      pipes[*taken]->impl_->AcceptClient();
+    } while (!pipes[*taken]->impl_->connection_);
     return kNoError;
   }
 
@@ -90,6 +106,12 @@ class MessagePipe::Impl {
   uint32_t PeerProcessId() const { return connection_ ? PeerProcess(connection_) : 0; }
 
  private:
+  /// Nobody comes of it when the caller was a foreign user, or has gone.
+  void AcceptClient() {
+    Adopt(Accept(listener_));
+    if (connection_) listener_.Close();
+  }
+
   const std::string name_;
   const PipeDirection direction_;
   const size_t buffer_size_;
@@ -116,7 +138,13 @@ std::unique_ptr<MessagePipe> MessagePipe::Connect(std::string_view name, PipeDir
 MessagePipe::MessagePipe(std::unique_ptr<Impl> impl) : impl_(std::move(impl)) {}
 MessagePipe::~MessagePipe() = default;
 
-uint32_t MessagePipe::WaitForClient(std::stop_token stop) { return impl_->WaitForClient(stop); }
+uint32_t MessagePipe::WaitForClient(std::stop_token stop, std::chrono::milliseconds limit) {
+  return impl_->WaitForClient(stop, limit);
+}
+uint32_t MessagePipe::WaitForAnyClient(std::span<MessagePipe* const> pipes, std::stop_token stop,
+                                       size_t* taken) {
+  return Impl::WaitForAnyClient(pipes, stop, taken);
+}
 MessagePipe::ReadResult MessagePipe::Read(std::span<std::byte> buffer, std::stop_token stop) {
   return impl_->Read(buffer, stop);
 }

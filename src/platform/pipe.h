@@ -6,6 +6,7 @@
 // refuse a partner of another user.
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -25,19 +26,25 @@ class MessagePipe {
   /// under way in each direction before a write waits.
   static std::unique_ptr<MessagePipe> Create(std::string_view name, PipeDirection direction,
                                              size_t buffer_size);
-  /// A client's end. Does not wait: `kFileNotFound` when there is no such pipe, `kPipeBusy` when
-  /// it has its client.
+  /// A client's end. Does not wait: `kFileNotFound` when nobody listens, as while the pipe has its
+  /// client; `kPipeBusy` when another client is just being let in.
   static std::unique_ptr<MessagePipe> Connect(std::string_view name, PipeDirection direction,
                                               size_t buffer_size);
   ~MessagePipe();
   MessagePipe(const MessagePipe&) = delete;
   MessagePipe& operator=(const MessagePipe&) = delete;
 
-  // The three waits below end with `kOperationAborted` when `stop` is requested. One thread may
-  // read while another writes.
+  // The waits below end with `kOperationAborted` when `stop` is requested. One thread may read
+  // while another writes.
 
-  /// For a listening end: 0 once a client is there.
-  uint32_t WaitForClient(std::stop_token stop);
+  static constexpr std::chrono::milliseconds kForever{-1};
+
+  /// For a listening end: 0 once a client is there, `kTimeout` when none came.
+  uint32_t WaitForClient(std::stop_token stop, std::chrono::milliseconds limit = kForever);
+  /// The same for several ends of which a client will take one. `taken` receives its place; the
+  /// others go on listening.
+  static uint32_t WaitForAnyClient(std::span<MessagePipe* const> pipes, std::stop_token stop,
+                                   size_t* taken);
 
   struct ReadResult {
     uint32_t error = kNoError;

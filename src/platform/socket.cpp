@@ -11,6 +11,7 @@
 #include <sstream>
 #include <vector>
 
+#include "platform/clock.h"
 #include "platform/error.h"
 #include "platform/file.h"
 #include "platform/process.h"
@@ -120,17 +121,36 @@ uint32_t PeerProcess(const Descriptor& socket) {
 
 SocketWait::SocketWait() : wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
 
-uint32_t SocketWait::Wait(const Descriptor& socket, short events, std::stop_token stop) {
+uint32_t SocketWait::Wait(const Descriptor& socket, short events, std::stop_token stop,
+                          std::chrono::milliseconds limit) {
+  const Descriptor* sockets[] = {&socket};
+  size_t ready = 0;
+  return WaitForAny(sockets, events, std::move(stop), limit, &ready);
+}
+
+uint32_t SocketWait::WaitForAny(std::span<const Descriptor* const> sockets, short events,
+                                std::stop_token stop, std::chrono::milliseconds limit,
+                                size_t* ready) {
   std::stop_callback on_stop(stop, [this] { eventfd_write(wake_.get(), 1); });
+  std::vector<pollfd> descriptors = {{wake_.get(), POLLIN, 0}};
+  for (const Descriptor* socket : sockets) descriptors.push_back({socket->get(), events, 0});
+  const uint64_t end = TickCount() + static_cast<uint64_t>(limit.count());
   for (;;) {
     if (stop.stop_requested()) {
       eventfd_t count;
       eventfd_read(wake_.get(), &count);  // or the next wait would end at once
       return kOperationAborted;
     }
-    pollfd descriptors[] = {{socket.get(), events, 0}, {wake_.get(), POLLIN, 0}};
-    if (poll(descriptors, 2, -1) < 0 && errno != EINTR) return ErrorFromErrno(errno);
-    if (descriptors[0].revents != 0) return kNoError;
+    uint64_t now = TickCount();
+    int left = limit == kForever ? -1 : static_cast<int>(end > now ? end - now : 0);
+    int count = poll(descriptors.data(), descriptors.size(), left);
+    if (count < 0 && errno != EINTR) return ErrorFromErrno(errno);
+    if (count == 0) return kTimeout;
+    for (size_t i = 0; i < sockets.size(); ++i) {
+      if (descriptors[i + 1].revents == 0) continue;
+      *ready = i;
+      return kNoError;
+    }
   }
 }
 

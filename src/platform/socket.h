@@ -4,7 +4,10 @@
 #include <poll.h>
 #include <sys/socket.h>
 
+#include <chrono>
+#include <cstddef>
 #include <cstdint>
+#include <span>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -50,9 +53,15 @@ uint32_t PeerProcess(const Descriptor& socket);
 class SocketWait {
  public:
   SocketWait();
+  static constexpr std::chrono::milliseconds kForever{-1};
+
   /// `kNoError` when the socket is ready for one of the `events` or broken; `kOperationAborted`
-  /// when `stop` came first.
-  uint32_t Wait(const Descriptor& socket, short events, std::stop_token stop);
+  /// when `stop` came first, `kTimeout` when nothing did.
+  uint32_t Wait(const Descriptor& socket, short events, std::stop_token stop,
+                std::chrono::milliseconds limit = kForever);
+  /// The same for any of several. `ready` receives the first one's place.
+  uint32_t WaitForAny(std::span<const Descriptor* const> sockets, short events,
+                      std::stop_token stop, std::chrono::milliseconds limit, size_t* ready);
 
  private:
   Descriptor wake_;

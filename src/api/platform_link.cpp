@@ -1,0 +1,139 @@
+#include "api/platform_link.h"
+
+#include <memory>
+
+#include "base/common.h"
+#include "core/common_info.h"
+#include "core/platform_info.h"
+#include "core/sdk_global.h"
+#include "link/cs_protocol_adaptor.h"
+#include "link/dedicated_server_mgr.h"
+#include "link/named_pipe_mgr.h"
+#include "link/pelmo_connector.h"
+#include "platform/process.h"
+#include "sdk/modules/orva_protocol/orva_game_message.pb.h"
+#include "service/service_invoke.h"
+#include "utils/utils.h"
+
+namespace pelmo {
+namespace {
+
+using namespace ::orva::orva_game_protocol;
+
+uint32_t OwnPipe() { return platform::CurrentProcessId() + kFirstGamePipe; }
+
+void SetText(TextKey key, const std::string& text) {
+  if (!text.empty()) CommonInfo::Instance().SetStringValue(key, text);
+}
+
+void SetFolder(WideKey key, const std::string& folder) {
+  if (!folder.empty()) CommonInfo::Instance().SetWStringValue(key, Utf8ToWide(folder));
+}
+
+void ApplyPlayer(const OrvaGameInitializeInfo& info) {
+  CommonInfo& common = CommonInfo::Instance();
+  common.SetLongValue(LongKey::kGame, info.game_id());
+  common.SetLongValue(LongKey::kPlayer, info.orva_id());
+  if (info.has_hvb_id()) common.SetLongValue(LongKey::kAccount, info.hvb_id());
+  if (info.has_quota()) common.SetLongValue(LongKey::kStorageQuota, info.quota());
+  SetText(TextKey::kPlayerName, info.nick_name());
+  SetText(TextKey::kWebTicket, info.hvb_ticket());
+}
+
+void ApplyPlaces(const OrvaGameInitializeInfo& info) {
+  SetText(TextKey::kServiceHost, info.orva_ip());
+  CommonInfo::Instance().SetIntValue(IntKey::kServicePort, info.orva_port());
+  SetFolder(WideKey::kUserDataFolder, info.user_data_path());
+  SetFolder(WideKey::kCloudRootFolder, info.user_data_path());
+  SetFolder(WideKey::kPlatformFolder, info.platfrom_install_path());
+  SetFolder(WideKey::kGameFolder, info.game_install_path());
+}
+
+void ApplyNetwork(const OrvaGameInitializeInfo& info) {
+  OrvaSDKGlobal& global = OrvaSDKGlobal::Instance();
+  if (info.has_platform_state()) global.SetPlatformSystemState(info.platform_state());
+  if (info.has_certificate_info()) {
+    const OrvaCertificateInfo& certificate = info.certificate_info();
+    global.SetCertificateInfo({certificate.use_certificate(), certificate.cert_password(),
+                               certificate.crt_file(), certificate.key_file()});
+  }
+  if (info.has_proxy_info()) {
+    const OrvaProxyInfo& proxy = info.proxy_info();
+    global.SetProxyInfo(ProxyInfo{proxy.scheme_name(), proxy.host_name(), proxy.port(),
+                                  proxy.user_name(), proxy.password()});
+  }
+  if (!info.service_policy_info().empty()) {
+    ServiceInvoke::SetTunnelPolicy(info.service_policy_info());
+  }
+}
+
+void ApplyPlatform(const OrvaGameInitializeInfo& info) {
+  OrvaPlatformInfo& platform = OrvaPlatformInfo::Instance();
+  if (info.has_platform_info()) {
+    const auto& facts = info.platform_info();
+    platform.SetPlatformClientType(facts.platform_type());
+    platform.SetPlatformEnvironmentType(facts.environment_type());
+    platform.SetPlatformClientRegion(facts.platform_region());
+  }
+  if (!info.platform_language().empty()) platform.SetPlatformLanguage(info.platform_language());
+
+  OrvaUtilsImpl& utils = OrvaUtilsImpl::Instance();
+  utils.SetCrashDetailBufferSize(info.crash_callback_switch() != 0 ? info.crash_detail_buffer_size()
+                                                                   : 0);
+  utils.SetLaunchCommandLine(info.launch_command_line());
+  utils.SetUseFullDirtyWords(info.use_full_dirty_words());
+}
+
+void ApplyStorage(OrvaGameID game_id, uint32_t for_game, uint32_t for_player) {
+  OrvaSDKGlobal::Instance().SetStorageSwitches(game_id, {for_game != 0, for_player != 0});
+}
+
+/// Follows both: the client's link, and the pipes that it leads to.
+class GameLink : public PelmoReceiver, public INamedPipeListener {
+ public:
+  void OnConnected() override { NamedPipeMgr::Instance().AddPipe(OwnPipe()); }
+  void OnServerPush(const PelmoMessage&) override {}
+  void OnDisconnected() override {}
+
+  /// Calls can go through the platform only where there is a way to it.
+  void Update(uint32_t pipe_id) override {
+    if (pipe_id == OwnPipe()) CsProtocolAdaptor::Instance().Initialize();
+  }
+
+  void OnReceivePlatformPackage(uint32_t, const GameMessage& package) override {
+    if (package.cmd() == ORVA_TG_GAME_INITIALIZE_INFO && package.has_initialize_info()) {
+      const OrvaGameInitializeInfo& info = package.initialize_info();
+      ApplyPlayer(info);
+      ApplyPlaces(info);
+      ApplyNetwork(info);
+      ApplyPlatform(info);
+      ApplyStorage(info.game_id(), info.enable_storage_for_app(), info.enable_storage_for_player());
+    } else if (package.cmd() == ORVA_TG_CLOUD_STORAGE_ENABLE &&
+               package.has_cloud_storage_enable_info()) {
+      const OrvaCloudStorageEnableInfo& info = package.cloud_storage_enable_info();
+      ApplyStorage(info.game_id(), info.enable_storage_for_app(), info.enable_storage_for_player());
+    }
+  }
+
+  void OnReceiveGamePackage(uint32_t, const GameMessage& package) override {
+    if (package.cmd() == ORVA_GT_CS_PROTOCOL_REQUEST) {
+      CsProtocolAdaptor::Instance().OnGameRequest(package);
+    }
+  }
+};
+
+}  // namespace
+
+void StartPlatformLink(OrvaGameID game_id, bool dev_mode) {
+  static const auto& link = *new std::shared_ptr<GameLink>(std::make_shared<GameLink>());
+  PelmoConnector::Instance().SetGame(game_id, dev_mode);
+  PelmoConnector::Instance().AddReceiver(link);
+  NamedPipeMgr::Instance().AddListener(link);
+}
+
+void StopPlatformLink() {
+  PelmoConnector::Instance().Stop();
+  NamedPipeMgr::Instance().Stop();
+}
+
+}  // namespace pelmo

@@ -1,0 +1,13 @@
+// Where the link to the platform meets the rest of the library.
+#pragma once
+
+#include "orva/id.h"
+
+namespace pelmo {
+
+/// Makes the game known to the connector. From then on, whenever the platform client comes up, the
+/// game opens its own pipe, and takes from there what the platform knows of it.
+void StartPlatformLink(OrvaGameID game_id, bool dev_mode);
+void StopPlatformLink();
+
+}  // namespace pelmo

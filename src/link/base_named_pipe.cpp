@@ -1,0 +1,252 @@
+#include "link/base_named_pipe.h"
+
+#include <array>
+#include <vector>
+
+#include "base/log.h"
+#include "base/task.h"
+#include "platform/error.h"
+
+namespace pelmo {
+namespace {
+
+constexpr size_t kPipeBuffer = 1'310'720;
+constexpr std::chrono::milliseconds kPause{100};
+constexpr uint32_t kNoSuchPackage = 1364;
+
+std::string PipeName(const std::string& name) { return "\\\\.\\pipe\\orva_base_pipe" + name; }
+
+}  // namespace
+
+std::shared_ptr<BaseNamedPipe> BaseNamedPipe::Create(std::string name, bool is_server,
+                                                     PackageTransform transform,
+                                                     bool length_prefixed) {
+  if (name.empty()) ORVA_LOG(kError, "pipe_name is invalid");
+  return std::shared_ptr<BaseNamedPipe>(
+      new BaseNamedPipe(std::move(name), is_server, transform, length_prefixed));
+}
+
+BaseNamedPipe::BaseNamedPipe(std::string name, bool is_server, PackageTransform transform,
+                             bool length_prefixed)
+    : name_(std::move(name)),
+      is_server_(is_server),
+      transform_(transform),
+      length_prefixed_(length_prefixed) {}
+
+bool BaseNamedPipe::Start(std::chrono::milliseconds timeout, bool wait) {
+  PipeState idle = kPipeIdle;
+  if (name_.empty() || !state_.compare_exchange_strong(idle, kPipeConnecting)) return false;
+  ORVA_LOG(kTrace, "{} Pipe:{}", is_server_ ? "Create" : "Connect", name_);
+  timeout_ = timeout;
+  if (is_server_) {
+    pipe_ = platform::MessagePipe::Create(PipeName(name_), platform::PipeDirection::kDuplex,
+                                          kPipeBuffer);
+    if (!pipe_) ORVA_LOG(kError, "Create pipe {} failed", name_);
+  }
+  if ((is_server_ && !pipe_) || !read_thread_.Start([this] { ReadThread(); })) {
+    state_ = kPipeIdle;
+    return false;
+  }
+  if (!wait) return true;
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, stop_.get_token(), [this] { return state_ != kPipeConnecting; });
+  return state_ == kPipeConnected;
+}
+
+void BaseNamedPipe::Stop() {
+  stop_.request_stop();
+  read_thread_.Join();
+}
+
+bool BaseNamedPipe::SendData(std::string package, bool to_front) {
+  if (package.empty()) return false;
+  if (package.size() > kLargestPackage) {
+    ORVA_LOG(kError, "SendData error, data size too large{{(buffer.size()) = {}}}", package.size());
+    return false;
+  }
+  ORVA_LOG(kTrace, "SendData {} size={}", name_, package.size());
+  {
+    std::lock_guard lock(mutex_);
+    queue_.insert(to_front ? queue_.begin() : queue_.end(), std::move(package));
+  }
+  changed_.notify_all();
+  return true;
+}
+
+// The read thread
+
+void BaseNamedPipe::ReadThread() {
+  ORVA_LOG(kNotice, "{} enter read thread", name_);
+  while (WaitConnect()) {
+    if (is_server_) Pause();  // the peer may still be setting up its end
+    std::stop_source connection;
+    std::stop_callback stop_all(stop_.get_token(), [&] { connection.request_stop(); });
+    platform::Thread writer;
+    if (writer.Start([this, token = connection.get_token()] { WriteThread(token); })) {
+      uint32_t error = ReadPackages();
+      connection.request_stop();
+      writer.Join();
+      pipe_->Disconnect();
+      state_ = kPipeClosed;
+      if (error != platform::kOperationAborted) NotifyBroken(error);
+    }
+    if (!is_server_ || stop_.stop_requested()) break;
+  }
+  ORVA_LOG(kNotice, "{} exit read thread", name_);
+}
+
+bool BaseNamedPipe::WaitConnect() {
+  state_ = kPipeConnecting;
+  if (!is_server_) return ConnectAsClient();
+  uint32_t error = pipe_->WaitForClient(stop_.get_token(), timeout_);
+  if (error == 0) {
+    ORVA_LOG(kTrace, "{} connected", name_);
+  } else if (error == platform::kTimeout) {
+    ORVA_LOG(kError, "{} connected timeout", name_);
+  } else if (error == platform::kOperationAborted) {
+    error = platform::kTimeout;
+  } else {
+    ORVA_LOG(kError, "{} connected failed{{(last_error) = {}}}", name_, error);
+  }
+  NotifyConnected(error);
+  return error == 0;
+}
+
+void BaseNamedPipe::Pause() {
+  std::unique_lock lock(mutex_);
+  changed_.wait_for(lock, stop_.get_token(), kPause, [] { return false; });
+}
+
+bool BaseNamedPipe::ConnectAsClient() {
+  const auto start = std::chrono::steady_clock::now();
+  for (;;) {
+    pipe_ = platform::MessagePipe::Connect(PipeName(name_), platform::PipeDirection::kDuplex,
+                                           kPipeBuffer);
+    if (pipe_) {
+      ORVA_LOG(kTrace, "{} connected", name_);
+      NotifyConnected(0);
+      return true;
+    }
+    Pause();
+    if (stop_.stop_requested()) {
+      ORVA_LOG(kError, "{} connect canceled", name_);
+      return false;
+    }
+    if (timeout_ != kForever && std::chrono::steady_clock::now() - start >= timeout_) {
+      ORVA_LOG(kError, "{} connect timeout", name_);
+      NotifyConnected(platform::kTimeout);
+      return false;
+    }
+  }
+}
+
+uint32_t BaseNamedPipe::ReadMessage(std::span<std::byte> buffer, size_t* size) {
+  platform::MessagePipe::ReadResult result = pipe_->Read(buffer, stop_.get_token());
+  *size = result.size;
+  switch (result.error) {
+    case 0:
+      break;
+    case platform::kOperationAborted:
+      ORVA_LOG(kNotice, "stoped");
+      break;
+    case platform::kBrokenPipe:
+      ORVA_LOG(kNotice, "pipe broken");
+      break;
+    case platform::kMoreData:
+      ORVA_LOG(kError, "package too big");
+      break;
+    default:
+      ORVA_LOG(kError, "read failed{{(last_error) = {}}}", result.error);
+  }
+  return result.error;
+}
+
+uint32_t BaseNamedPipe::ReadPackages() {
+  std::vector<std::byte> buffer(kLargestPackage);
+  for (;;) {
+    size_t size = 0;
+    uint32_t expected = kLargestPackage;
+    if (length_prefixed_) {
+      std::array<std::byte, 4> length;
+      if (uint32_t error = ReadMessage(length, &size)) return error;
+      expected = ByteReader(length).U32();
+      if (size != length.size() || expected > kLargestPackage) {
+        ORVA_LOG(kError, "ERROR_NO_SUCH_PACKAGE");
+        return kNoSuchPackage;
+      }
+    }
+    if (expected == 0) continue;
+    if (uint32_t error = ReadMessage(std::span(buffer).first(expected), &size)) return error;
+    ORVA_LOG(kInfo, "recv size={}", size);
+    ByteView bytes(buffer.data(), size);
+    std::string package = transform_ ? transform_(bytes, false) : std::string(bytes.text());
+    if (!gate_.Enter(package.size(), stop_.get_token())) return platform::kOperationAborted;
+    NotifyData(std::move(package));
+  }
+}
+
+// The write thread of a connection
+
+void BaseNamedPipe::WriteThread(std::stop_token stop) {
+  ORVA_LOG(kNotice, "{} enter write thread", name_);
+  for (;;) {
+    std::unique_lock lock(mutex_);
+    if (!changed_.wait(lock, stop, [this] { return !queue_.empty(); }) || stop.stop_requested())
+      break;
+    std::string package = std::move(queue_.front());
+    queue_.pop_front();
+    lock.unlock();
+    if (!WritePackage(package, stop)) break;
+  }
+  ORVA_LOG(kNotice, "{} exit write thread", name_);
+}
+
+bool BaseNamedPipe::WritePackage(const std::string& package, std::stop_token stop) {
+  ORVA_LOG(kTrace, "write {} size={}", name_, package.size());
+  std::string changed;
+  if (transform_) changed = transform_(package, true);
+  const std::string& bytes = transform_ ? changed : package;
+  uint32_t error = 0;
+  if (length_prefixed_) {
+    std::string length = ByteWriter().U32(static_cast<uint32_t>(bytes.size())).Take();
+    error = pipe_->Write(ByteView(length), stop);
+  }
+  if (error == 0) error = pipe_->Write(ByteView(bytes), stop);
+  if (error == platform::kBrokenPipe) {
+    ORVA_LOG(kNotice, "pipe broken");
+  } else if (error != 0) {
+    ORVA_LOG(kError, "write failed error={}", error);
+  }
+  return error == 0;
+}
+
+// What the host's thread is told
+
+void BaseNamedPipe::NotifyConnected(uint32_t result) {
+  {
+    std::lock_guard lock(mutex_);
+    state_ = result == 0 ? kPipeConnected : kPipeConnectFailed;
+  }
+  changed_.notify_all();
+  Async_task_mgr::Instance().PostMainThreadTask([weak = weak_from_this(), result] {
+    if (auto pipe = weak.lock()) pipe->connected_.Emit(*pipe, result);
+  });
+}
+
+void BaseNamedPipe::NotifyBroken(uint32_t error) {
+  Async_task_mgr::Instance().PostMainThreadTask([weak = weak_from_this(), error] {
+    if (auto pipe = weak.lock()) pipe->broken_.Emit(*pipe, error);
+  });
+}
+
+void BaseNamedPipe::NotifyData(std::string package) {
+  Async_task_mgr::Instance().PostMainThreadTask(
+      [weak = weak_from_this(), package = std::move(package)] {
+        auto pipe = weak.lock();
+        if (!pipe) return;
+        pipe->gate_.Leave(package.size());
+        pipe->data_.Emit(*pipe, package);
+      });
+}
+
+}  // namespace pelmo

@@ -1,0 +1,57 @@
+// Carries calls to the platform's servers between a game and the platform's process, which makes
+// them for the game.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "link/game_pipe.h"
+#include "orva/array.h"
+#include "orva/event.h"
+#include "service/cs_protocol.h"
+
+namespace pelmo {
+
+/// On the platform's side: a call for the platform client to make. It hands the answer back with
+/// `CsProtocolAdaptor::OnOrvaCsProtocolQueryTaskReponse`.
+struct OrvaCsProtocolQueryTask : OrvaEvent<kOrvaCsProtocolQueryTask> {
+  OrvaBaseString method;
+  OrvaBaseString data;
+  OrvaArray<OrvaBaseString> heads;
+  std::uint32_t event_tag = 0;
+};
+
+class IOrvaCsProtocolAdaptor : public ICsProtocolMessage {
+ public:
+  /// The answer to the request of that tag.
+  virtual void OnOrvaCsProtocolQueryTaskReponse(uint32_t tag, const std::string& data,
+                                                uint32_t result) = 0;
+  /// A request that a game sent here. `user_data` goes back with the answer.
+  virtual void OnGameMessage(const std::string& method, const std::string& data,
+                             const std::vector<std::string>& heads, uint32_t game_id,
+                             const std::string& user_data) = 0;
+};
+
+class CsProtocolAdaptor {
+ public:
+  static CsProtocolAdaptor& Instance();
+
+  /// Once the side of this process is known: from then on calls can go this way.
+  void Initialize();
+
+  // Nothing happens before `Initialize`.
+  void OnOrvaCsProtocolQueryTaskReponse(uint32_t tag, const std::string& data, uint32_t result);
+  void OnPlatformReply(const GameMessage& package);
+  void OnGameRequest(const GameMessage& package);
+
+ private:
+  std::shared_ptr<IOrvaCsProtocolAdaptor> Adaptor();
+
+  std::mutex lock_;
+  std::shared_ptr<IOrvaCsProtocolAdaptor> adaptor_;
+};
+
+}  // namespace pelmo

@@ -1,0 +1,294 @@
+#include "link/dedicated_server_mgr.h"
+
+#include <algorithm>
+
+#include "base/common.h"
+#include "base/log.h"
+#include "core/common_info.h"
+#include "core/sdk_global.h"
+#include "platform/error.h"
+#include "platform/process.h"
+#include "sdk/modules/orva_protocol/orva_game_message.pb.h"
+#include "service/appstore_info.h"
+
+namespace pelmo {
+namespace {
+
+using namespace ::orva::orva_game_protocol;
+
+constexpr uint32_t kStartBlockVersion = 2;
+constexpr size_t kPathUnits = 260;  // with the zero behind it
+constexpr size_t kStartBlockSize = 4 + 2 * kPathUnits;
+constexpr size_t kLongestDataPath = 519;
+constexpr std::u16string_view kPlatformLibrary = u"\\orva_sdk_hvb_platform.dll";
+
+/// The game's folder; its program's where nobody has named one.
+std::u16string InstallPath() {
+  std::u16string path = CommonInfo::Instance().GetWStringValue(WideKey::kGameFolder);
+  if (path.empty()) Common::GetProcessDirectory(&path);
+  return path;
+}
+
+/// Null, and the last error, when there is none to be had.
+std::unique_ptr<platform::NamedMemory> CreateLaunchServerSharedMemory(OrvaGameID game_id) {
+  std::u16string path = InstallPath();
+  if (path.empty() || path.size() + kPlatformLibrary.size() >= kPathUnits) {
+    ORVA_LOG(
+        kError,
+        "[OrvaDedicatedServerMgr]CreateLaunchServerSharedMemory, game install path is invalid");
+    return nullptr;
+  }
+  path += kPlatformLibrary;
+  ByteWriter block;
+  block.U32(kStartBlockVersion);
+  for (char16_t unit : path) block.U16(unit);
+
+  auto memory = platform::NamedMemory::Create("Orva.SharedMemory." + std::to_string(game_id),
+                                              kStartBlockSize);
+  if (!memory || memory->bytes().size() < kStartBlockSize) {
+    ORVA_LOG(kError,
+             "[OrvaDedicatedServerMgr]CreateLaunchServerSharedMemory, create file map failed[{}]",
+             platform::LastError());
+    return nullptr;
+  }
+  ORVA_LOG(kTrace,
+           "[OrvaDedicatedServerMgr]CreateLaunchServerSharedMemory, write memory info success");
+  std::span<std::byte> target = memory->bytes().first(kStartBlockSize);
+  std::fill(target.begin(), target.end(), std::byte{0});
+  ByteView source(block.bytes());
+  std::copy(source.begin(), source.end(), target.begin());
+  return memory;
+}
+
+/// Where the server keeps a player's files; empty when that would be too long.
+std::string UserDataPath(OrvaGameID game_id, OrvaID player) {
+  std::u16string folder;
+  if (!Common::GetProcessDirectory(&folder)) return {};
+  std::string path = WideToUtf8(folder) + "\\orva_user_data\\" + std::to_string(game_id) + "\\" +
+                     std::to_string(player);
+  return path.size() <= kLongestDataPath ? path : std::string();
+}
+
+void CopyTicket(const OrvaServiceGameTicket& ticket, OrvaGameCredentialInfo* out) {
+  out->set_game_id(ticket.game_id);
+  out->set_orva_id(ticket.user_id);
+  out->set_key_id(ticket.key_id);
+  out->set_session_key(ticket.body_key.data(), ticket.body_key.size());
+  std::string_view bytes = TicketBytes(ticket);
+  out->set_encrypted_game_ticket(bytes.data(), bytes.size());
+}
+
+}  // namespace
+
+OrvaDedicatedServerMgr& OrvaDedicatedServerMgr::Instance() {
+  static auto& manager = *new std::shared_ptr<OrvaDedicatedServerMgr>(new OrvaDedicatedServerMgr);
+  return *manager;
+}
+
+bool OrvaDedicatedServerMgr::Initialize() {
+  {
+    std::lock_guard lock(lock_);
+    if (std::exchange(initialized_, true)) {
+      ORVA_LOG(kWarning, "[OrvaDedicatedServerMgr]Initialize, init had been finished");
+      return true;
+    }
+  }
+  NamedPipeMgr::Instance().AddListener(shared_from_this());
+  ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]Initialize, init success");
+  return true;
+}
+
+OrvaResult OrvaDedicatedServerMgr::GetLaunchDedicatedServerParam(OrvaGameID game_id,
+                                                                 OrvaBaseString* parameters) {
+  const uint32_t process_id = platform::CurrentProcessId();
+  ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]GetLaunchDedicatedServerParam, process_id = [{}]",
+           process_id);
+  uint32_t channel_id;
+  {
+    std::lock_guard lock(lock_);
+    channel_id = (++launches_ + 160'000) * 10'000 + process_id;
+  }
+  if (OrvaSDKGlobal::Instance().GetOrvaSDKType() == kPlatformSide) {
+    NamedPipeMgr::Instance().SetOwnPipeId(channel_id);
+    ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]GetLaunchDedicatedServerParam, set pipe_id[{}]",
+             channel_id);
+  }
+  *parameters =
+      fmt::format("--orva_platform_type=1 --orva_app_type=2 --orva_channel_id={}", channel_id);
+  ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]GetLaunchDedicatedServerParam, param = [{}]",
+           parameters->text());
+  if (LaunchGameServer(channel_id, game_id)) return kSuccess;
+  ORVA_LOG(kError,
+           "[OrvaDedicatedServerMgr]GetLaunchDedicatedServerParam, launch game server failed");
+  return kFailure;
+}
+
+bool OrvaDedicatedServerMgr::LaunchGameServer(uint32_t channel_id, OrvaGameID game_id) {
+  ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]LaunchGameServer, pipe_id = [{}], game_id = [{}]",
+           channel_id, game_id);
+  if (channel_id == 0 || game_id == 0) {
+    ORVA_LOG(kError, "[OrvaDedicatedServerMgr]LaunchGameServer, input param is invalid");
+    return false;
+  }
+  std::lock_guard lock(lock_);
+  LaunchGameInfo& launch = launch_games_[channel_id];
+  launch = {.game_id = game_id, .start_block = CreateLaunchServerSharedMemory(game_id)};
+  if (!launch.start_block) {
+    ORVA_LOG(kError, "[OrvaDedicatedServerMgr]LaunchDedicatedServer, create shared memory failed");
+    return false;
+  }
+  if (!NamedPipeMgr::Instance().AddPipe(channel_id)) {
+    ORVA_LOG(kError,
+             "[OrvaDedicatedServerMgr]CreateLaunchServerNamedPipe, add named pipe[{}] failed",
+             channel_id);
+    return false;
+  }
+  ORVA_LOG(kTrace,
+           "[OrvaDedicatedServerMgr]LaunchDedicatedServer, launch dedicated server success");
+  return true;
+}
+
+/// The server has come to its pipe: it gets its first message, once.
+void OrvaDedicatedServerMgr::Update(uint32_t pipe_id) {
+  OrvaGameID game_id;
+  {
+    std::lock_guard lock(lock_);
+    auto found = launch_games_.find(pipe_id);
+    if (found == launch_games_.end() || found->second.launched ||
+        std::exchange(found->second.info_sent, true)) {
+      return;
+    }
+    game_id = found->second.game_id;
+  }
+  if (SendGameInitializeInfo(pipe_id, game_id)) {
+    ORVA_LOG(kTrace,
+             "[OrvaDedicatedServerMgr]Update, send game initialize info success, pipe_id[{}]",
+             pipe_id);
+    return;
+  }
+  ORVA_LOG(kError, "[OrvaDedicatedServerMgr]Update, send game initialize info failed, pipe_id[{}]",
+           pipe_id);
+  std::lock_guard lock(lock_);
+  launch_games_.erase(pipe_id);
+}
+
+bool OrvaDedicatedServerMgr::SendGameInitializeInfo(uint32_t channel_id, OrvaGameID game_id) {
+  const CommonInfo& common = CommonInfo::Instance();
+  OrvaGameMessage package;
+  package.set_cmd(ORVA_TG_GAME_SERVER_INITIALIZE_INFO);
+  OrvaGameServerInitializeInfo& info = *package.mutable_game_server_initialize_info();
+  info.set_orva_ip(common.GetStringValue(TextKey::kServiceHost));
+  info.set_orva_port(common.GetIntValue(IntKey::kServicePort));
+  info.set_game_id(game_id);
+  info.set_hvb_id(common.GetLongValue(LongKey::kAccount));
+  info.set_zoon_id(0);
+  info.set_node_id(0);
+  info.set_service_policy_info("");
+  info.set_game_install_path(WideToUtf8(InstallPath()));
+
+  OrvaServiceGameTicket ticket;
+  if (AppstoreInfo::Instance().GetGameTicketInfo(game_id, &ticket) == kSuccess) {
+    ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]SendGameInitializeInfo, use game ticket");
+    info.set_ticket_type(ORVA_TICKET_GAME);
+    OrvaGameAuthorityInfo& authority = *info.mutable_game_ticket_info();
+    authority.set_game_id(ticket.game_id);
+    authority.set_orva_id(ticket.user_id);
+    CopyTicket(ticket, authority.mutable_game_credential());
+    info.set_user_data_path(UserDataPath(game_id, ticket.user_id));
+    ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr] user_data_path:{}", info.user_data_path());
+  } else {
+    ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]SendGameInitializeInfo, use hvb ticket");
+    const OrvaTicketInfo own = AppstoreInfo::Instance().GetOrvaTicket();
+    info.set_ticket_type(ORVA_TICKET_PLATFORM);
+    OrvaPlatformTicketInfo& platform_ticket = *info.mutable_platform_ticket_info();
+    platform_ticket.set_hvb_id(info.hvb_id());
+    platform_ticket.set_session_key(own.session_key.data(), own.session_key.size());
+    std::string_view bytes = TicketBytes(own);
+    platform_ticket.set_ticket(bytes.data(), bytes.size());
+  }
+
+  const bool sent = NamedPipeMgr::Instance().SendPackage(channel_id, package);
+  if (sent) {
+    ORVA_LOG(kTrace,
+             "[OrvaDedicatedServerMgr]CreateLaunchDedicatedServerNamedPipe, send data success");
+  } else {
+    ORVA_LOG(kError,
+             "[OrvaDedicatedServerMgr]CreateLaunchDedicatedServerNamedPipe, send pipe data failed");
+  }
+  return sent;
+}
+
+void OrvaDedicatedServerMgr::OnReceiveGamePackage(uint32_t pipe_id, const GameMessage& package) {
+  ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]OnReceiveGamePackage, cmd = [{}]",
+           static_cast<int>(package.cmd()));
+  switch (package.cmd()) {
+    case ORVA_GT_GAME_SERVER_INITIALIZE_RESULT:
+      ReceiveGameServerInitializeResult(pipe_id, package);
+      break;
+    case ORVA_GT_DOWNLOAD_START_REQUEST:
+    case ORVA_GT_DOWNLOAD_CANCEL_REQUEST:
+      if (OrvaSDKGlobal::Instance().GetOrvaSDKType() == kGameSide) {
+        ForwardPackageSendToPlatform(package);
+      }
+      break;
+    default:
+      break;
+  }
+}
+
+void OrvaDedicatedServerMgr::ReceiveGameServerInitializeResult(uint32_t pipe_id,
+                                                               const GameMessage& package) {
+  if (!package.has_game_server_initialize_result()) {
+    ORVA_LOG(kError,
+             "[OrvaDedicatedServerMgr]ReceiveGameServerInitializeResult, no "
+             "game_server_initialize_result value");
+    return;
+  }
+  const OrvaGameServerInitializeResult& result = package.game_server_initialize_result();
+  if (result.channel_id() != pipe_id) {
+    ORVA_LOG(kError,
+             "[OrvaDedicatedServerMgr]ReceiveGameServerInitializeResult, pipe_id[{}] != "
+             "pkg_channel_id[{}]",
+             pipe_id, result.channel_id());
+    return;
+  }
+  if (result.result() != 0) {
+    ORVA_LOG(kError,
+             "[OrvaDedicatedServerMgr]ReceiveGameServerInitializeResult, launch game server "
+             "failed[{}]",
+             result.result());
+    return;
+  }
+  std::lock_guard lock(lock_);
+  auto found = launch_games_.find(pipe_id);
+  if (found == launch_games_.end()) {
+    ORVA_LOG(kError,
+             "[OrvaDedicatedServerMgr]ReceiveGameServerInitializeResult, can not find such "
+             "pipe_id[{}]",
+             pipe_id);
+    return;
+  }
+  found->second.launched = true;
+  ORVA_LOG(kTrace,
+           "[OrvaDedicatedServerMgr]ReceiveGameServerInitializeResult, launch game server success "
+           "for pipe_id[{}] and game_id[{}]",
+           pipe_id, result.game_id());
+}
+
+void OrvaDedicatedServerMgr::ForwardPackageSendToPlatform(const GameMessage& package) {
+  ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]ForwardPackageSendToPlatform, cmd = [{}]",
+           static_cast<int>(package.cmd()));
+  const uint32_t pipe_id =
+      static_cast<uint32_t>(CommonInfo::Instance().GetLongValue(LongKey::kGame)) + kFirstGamePipe;
+  if (!NamedPipeMgr::Instance().IsPipeAvailable(pipe_id)) {
+    ORVA_LOG(kError,
+             "[OrvaDedicatedServerMgr]ForwardPackageSendToPlatform, pipe[{}] is not available",
+             pipe_id);
+  } else if (NamedPipeMgr::Instance().SendPackage(pipe_id, package)) {
+    ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]ForwardPackageSendToPlatform, send package success");
+  } else {
+    ORVA_LOG(kError, "[OrvaDedicatedServerMgr]ForwardPackageSendToPlatform, send package failed");
+  }
+}
+
+}  // namespace pelmo

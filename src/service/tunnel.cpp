@@ -1,0 +1,164 @@
+#include "service/tunnel.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <set>
+
+#include "base/log.h"
+#include "base/redact.h"
+#include "core/sdk_global.h"
+#include "core/settings.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "service/service_policy.h"
+#include "service/transfer.h"
+
+namespace pelmo {
+namespace {
+
+constexpr uint16_t kUnsaidPort = 80;  // left out of addresses, whatever their scheme
+
+bool SameText(std::string_view a, std::string_view b) {
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](char x, char y) {
+    return platform::LowerAscii(x) == platform::LowerAscii(y);
+  });
+}
+
+/// Programs that are known to get into the way of connections, by their numbers in the settings.
+std::string GetSecuritySoftwareNames() {
+  const std::vector<std::string> known = SettingList(Setting::kSecuritySoftware);
+  if (known.empty()) return {};
+  std::string found;
+  std::set<size_t> told;
+  for (const std::string& program : platform::RunningPrograms()) {
+    for (size_t i = 0; i < known.size(); ++i) {
+      if (SameText(known[i], program) && told.insert(i).second) found += fmt::format("{};", i + 1);
+    }
+  }
+  return found;
+}
+
+std::string_view WithoutLineEnd(std::string_view line) {
+  return line.substr(0, line.find_last_not_of("\r\n") + 1);
+}
+
+}  // namespace
+
+std::string HttpTunnel::Url(std::string_view host) const {
+  if (port_ == kUnsaidPort) return fmt::format("{}://{}{}", scheme_, host, path_);
+  return fmt::format("{}://{}:{}{}", scheme_, host, port_, path_);
+}
+
+bool HttpTunnel::Request(std::string_view body, std::string* response, InvokeResult* result,
+                         int timeout_seconds) {
+  constexpr size_t kMostTransfers = 3;
+  ServicePolicy& policy = ServicePolicy::Instance();
+  std::vector<Attempt> attempts;
+  auto try_target = [&](const std::string& address) {
+    return RequestHttp(address, body, response, timeout_seconds, &attempts);
+  };
+
+  std::string remembered = policy.HasDomainIp(host_) ? policy.GetDomainIp(host_) : std::string();
+  bool succeeded = !remembered.empty() && try_target(remembered);
+  if (!succeeded) {
+    if (!remembered.empty()) policy.MarkDomainIpUnavailable(host_, remembered);
+    succeeded = try_target("");
+  }
+  std::vector<std::string> addresses;
+  if (!succeeded) policy.GetDomainIpList(host_, &addresses);
+  for (const std::string& address : addresses) {
+    if (attempts.size() == kMostTransfers || IsStopping()) break;
+    if (address == remembered) continue;
+    succeeded = try_target(address);
+    if (!succeeded) continue;
+    policy.MarkDomainIpAvailable(host_, address);
+    break;
+  }
+
+  if (result != nullptr) {
+    result->curl_code = attempts.back().curl_code;
+    result->http_status = attempts.back().http_status;
+    result->attempt_count += static_cast<uint32_t>(attempts.size());
+    for (const Attempt& attempt : attempts) {
+      constexpr size_t kLongestEntry = 63;
+      result->attempts.push_back(
+          fmt::format("{}*{}*{}", attempt.target, attempt.curl_code, attempt.http_status)
+              .substr(0, kLongestEntry));
+    }
+  }
+  return succeeded;
+}
+
+/// One transfer to an address, or to the domain itself. Over https the domain stays in the URL, for
+/// the server's name and certificate; over http the address takes its place.
+bool HttpTunnel::RequestHttp(const std::string& address, std::string_view body,
+                             std::string* response, int timeout_seconds,
+                             std::vector<Attempt>* attempts) {
+  const bool secure = scheme_ == "https";
+  const bool post = method_ == "POST";
+  const std::string url = Url(address.empty() || secure ? host_ : address);
+  TransferRequest request{.url = url,
+                          .post = post,
+                          .body = post ? body : std::string_view(),
+                          .headers = {"Expect:"},
+                          .client_certificate = OrvaSDKGlobal::Instance().IsUseCertificateVerify(),
+                          .connect_limit = std::chrono::seconds(timeout_seconds),
+                          .total_limit = std::chrono::seconds(timeout_seconds)};
+  request.headers.insert(request.headers.end(), headers_.begin(), headers_.end());
+  if (!address.empty() && secure) {
+    const int port = port_ == kUnsaidPort ? 443 : port_;
+    request.connect_to = fmt::format("{}:{}:{}:{}", host_, port, address, port);
+  } else if (!address.empty()) {
+    request.headers.push_back("Host: " + host_);
+  }
+
+  TransferResult result = Transfer(request);
+  attempts->push_back({address.empty() ? host_ : address, result.code, result.status});
+  response_headers_.clear();
+  for (size_t i = result.last_response(); i < result.header_lines.size(); ++i) {
+    std::string_view line = WithoutLineEnd(result.header_lines[i]);
+    if (!line.empty()) response_headers_.emplace_back(line);
+  }
+  *response = std::move(result.body);
+
+  if (result.code == 0 && result.status >= 200 && result.status < 400) {
+    ORVA_LOG(kTrace,
+             "[HttpTunnel]RequestHttp, Request [{}] succeed, curl_result = [{}],  rsp_code = [{}], "
+             "effective_url = [{}], ip = [{}]",
+             url, result.code, result.status, Redact(result.effective_url), address);
+    return true;
+  }
+  error_text_ = TransferErrorText(result.code);
+  ORVA_LOG(
+      kError,
+      "[HttpTunnel]RequestHttp, Request [{}] failed, curl_result = [{}], error_string = [{}], "
+      "error_buf = [{}], rsp_code = [{}], effective_url = [{}],ip = [{}], security soft = [{}]",
+      url, result.code, error_text_, result.error, result.status, Redact(result.effective_url),
+      address, GetSecuritySoftwareNames());
+  if (result.code == 0) {
+    std::string trace;
+    GetResponseHeader("x-orva-trace-id", &trace);
+    ORVA_LOG(
+        kError,
+        "[HttpTunnel]RequestHttp, Request [{}] failed, x-orva-trace-id = [{}], response = [{}]",
+        url, trace, Redact(*response));
+  }
+  return false;
+}
+
+bool HttpTunnel::GetResponseHeader(std::string_view name, std::string* value) const {
+  for (const std::string& line : response_headers_) {
+    size_t colon = line.find(':');
+    if (colon == line.npos || !SameText(std::string_view(line).substr(0, colon), name)) continue;
+    if (value != nullptr) {
+      size_t start = colon + 1;
+      if (start < line.size() && line[start] == ' ') ++start;
+      *value = line.substr(start);
+    }
+    return true;
+  }
+  return false;
+}
+
+}  // namespace pelmo
