@@ -21,6 +21,7 @@ function(orva_room name)
     add_executable(${name}_test ${tests})
     target_link_libraries(${name}_test PRIVATE orva_${name} ${ROOM_TEST_LINKS}
                                                GTest::gmock GTest::gtest_main)
+    target_compile_definitions(${name}_test PRIVATE ORVA_SANDBOX="${PROJECT_SOURCE_DIR}/sandbox")
     gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST
                          PROPERTIES TIMEOUT 120)
   endif()

@@ -12,6 +12,8 @@ standard input are orders:
   {"length": 131073}                     announces a message of that length
   {"close": true}                        closes the link
 
+With --until-input-ends the client dies with its input.
+
 docs/processes.md says how programs find each other.
 """
 import argparse
@@ -248,7 +250,7 @@ def tell_running_games():
 
 def main():
     parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawTextHelpFormatter)
-    for switch in ("--wait-for-game", "--no-connect", "--no-answers", "--twice", "--no-game-pipe"):
+    for switch in ("--until-input-ends", "--wait-for-game", "--no-connect", "--no-answers", "--twice", "--no-game-pipe"):
         parser.add_argument(switch, action="store_true")
     options = parser.parse_args()
 
@@ -267,6 +269,8 @@ def main():
                     current[0].obey(json.loads(line))
                 except OSError:
                     pass
+        if options.until_input_ends:
+            os._exit(0)
 
     while options.wait_for_game and not running_games():
         threading.Event().wait(0.05)

@@ -1,25 +1,67 @@
 #!/usr/bin/python3
-"""A first web server of the platform: a picture, and an address that never answers."""
-import argparse, asyncio, json, struct, zlib
+"""The platform's servers on this machine.
+
+  service_host.py --folder FOLDER [--port PORT]... [--address ADDRESS]... [--until-input-ends]
+
+Each port, on each address, speaks http and https. A port 0, the default, is chosen freely. Once it
+listens, one line of JSON on standard output says where:
+
+  {"port": 40001, "ports": [40001], "addresses": ["127.0.0.1", ...], "ca_file": "FOLDER/ca.pem"}
+
+The first address is the platform's own, the others are those of the carriers. Whoever trusts the
+authority in "ca_file" trusts the platform. What does not check out is refused, and standard error
+says why. Tests steer the host through service/control.py; methods/ holds what the servers answer.
+"""
+import argparse
+import asyncio
+import json
+import pathlib
+import sys
+
 from aiohttp import web
 
-def picture(width, height):
-    rows = b"".join(b"\0" + bytes(v for x in range(width) for v in (x % 256, y % 256, 128)) for y in range(height))
-    def chunk(kind, data):
-        return struct.pack(">I", len(data)) + kind + data + struct.pack(">I", zlib.crc32(kind + data))
-    return (b"\x89PNG\r\n\x1a\n" + chunk(b"IHDR", struct.pack(">IIBBBBB", width, height, 8, 2, 0, 0, 0))
-            + chunk(b"IDAT", zlib.compress(rows)) + chunk(b"IEND", b""))
+from service import listen, pages
+from service.calls import Calls
+from service.control import Control
+from service.tickets import TicketOffice
+from service.wire import Schemas
 
-async def hang(request):
-    await asyncio.sleep(3600)
+SCHEMAS = pathlib.Path(__file__).resolve().parent.parent / "schemas"
+LARGEST_REQUEST = 64 << 20
+
+
+def make_site():
+    tickets = TicketOffice()
+    control = Control(tickets)
+    site = web.Application(middlewares=[control.watch], client_max_size=LARGEST_REQUEST)
+    site.add_routes(control.routes() + Calls(Schemas(SCHEMAS), tickets).routes() + pages.routes(control.reports))
+    return site
+
 
 async def main():
-    parser = argparse.ArgumentParser(); parser.add_argument("--folder"); parser.parse_args()
-    app = web.Application()
-    app.router.add_get("/pictures/title.png", lambda r: web.Response(body=picture(320, 240), content_type="image/png"))
-    app.router.add_get("/hang", hang)
-    runner = web.AppRunner(app); await runner.setup()
-    site = web.TCPSite(runner, "127.0.0.1", 0); await site.start()
-    print(json.dumps({"port": site._server.sockets[0].getsockname()[1]}), flush=True)
-    await asyncio.sleep(1e9)
-asyncio.run(main())
+    parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawTextHelpFormatter)
+    parser.add_argument("--folder", type=pathlib.Path, required=True)
+    parser.add_argument("--port", type=int, action="append")
+    parser.add_argument("--address", action="append")
+    parser.add_argument("--until-input-ends", action="store_true")
+    arguments = parser.parse_args()
+    ports = arguments.port or [0]
+    addresses = arguments.address or [f"127.0.0.{last}" for last in range(1, 15)]
+
+    arguments.folder.mkdir(parents=True, exist_ok=True)
+    tls, ca_file = listen.make_tls(arguments.folder)
+    runner = web.AppRunner(make_site(), access_log=None)
+    await runner.setup()
+    sockets = [socket for port in ports for socket in listen.open_port(addresses, port)]
+    servers = [asyncio.create_task(listen.serve(socket, runner.server, tls)) for socket in sockets]
+    ports = list(dict.fromkeys(socket.getsockname()[1] for socket in sockets))
+    print(json.dumps({"port": ports[0], "ports": ports, "addresses": addresses, "ca_file": str(ca_file)}), flush=True)
+
+    if arguments.until_input_ends:
+        await asyncio.to_thread(sys.stdin.read)
+    else:
+        await asyncio.gather(*servers)
+
+
+if __name__ == "__main__":
+    asyncio.run(main())

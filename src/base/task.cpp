@@ -35,19 +35,13 @@ Async_task_mgr::Async_task_mgr() {
   AtLibraryExit(ExitStep::kStopTasks, [this] { Finalize(); });
 }
 
-uint32_t Async_task_mgr::NextTaskId() {
-  const uint32_t id = ++last_task_id_;
-  return id != 0 ? id : ++last_task_id_;
-}
-
 uint32_t Async_task_mgr::PostTask(Task task, const uint32_t* queue_id,
                                   std::shared_ptr<void> owner) {
-  const uint32_t id = NextTaskId();
-  ORVA_LOG(kDebug, "[Async_task_mgr][PostTask]task handle {}", id);
   if (!task) task = [] {};
   task.node_->owner = std::move(owner);
 
   std::unique_lock lock(mutex_);
+  const uint32_t id = NextTaskId();
   if (stopping_) {
     lock.unlock();
     FinishTask(std::move(task));
@@ -63,12 +57,24 @@ uint32_t Async_task_mgr::PostTask(Task task, const uint32_t* queue_id,
   const bool wake = NeedsWorker();
   lock.unlock();
   if (wake) work_.notify_one();
+  ORVA_LOG(kDebug, "[Async_task_mgr][PostTask]task handle {}", id);
   return answer;
+}
+
+uint32_t Async_task_mgr::NextTaskId() {
+  if (++last_task_id_ == 0) ++last_task_id_;
+  return last_task_id_;
 }
 
 uint32_t Async_task_mgr::Enqueue(Task task, uint32_t task_id, uint32_t queue_id) {
   auto found = queues_.find(queue_id);
-  if (found == queues_.end()) found = queues_.try_emplace(task_id).first;
+  if (found != queues_.end()) {
+    ORVA_LOG(kDebug, "[Async_task_mgr][PostTask] reuse queue id = {}, taskid = {}", queue_id,
+             task_id);
+  } else {
+    ORVA_LOG(kDebug, "[Async_task_mgr][PostTask] make new queue id = {}", task_id);
+    found = queues_.try_emplace(task_id).first;
+  }
   auto& [id, queue] = *found;
   task.node_->queue = &queue;
   (queue.busy ? queue.waiting : keyed_tasks_).Add(std::move(task));
@@ -116,11 +122,14 @@ void Async_task_mgr::ThreadPoolFunc() {
     lock.lock();
     if (queue) EndTaskOfQueue(*queue);
   }
+  ORVA_LOG(kTrace, "[Async_task_mgr][ThreadPoolFunc]return");
 }
 
+/// Workers are woken one by one: whoever takes a task wakes the next one when more are left.
 bool Async_task_mgr::NeedsWorker() {
   if (waking_ || idle_workers_ == 0 || !has_tasks()) return false;
   waking_ = true;
+  taken_since_wake_ = 0;
   return true;
 }
 
@@ -130,12 +139,23 @@ bool Async_task_mgr::WaitForTask(std::unique_lock<std::mutex>& lock) {
     ++idle_workers_;
     work_.wait(lock);
     --idle_workers_;
+    StandBy(lock);
     waking_ = false;
   }
   return !stopping_;
 }
 
+/// While the others get through tasks in no time, one worker more would only be in their way.
+void Async_task_mgr::StandBy(std::unique_lock<std::mutex>& lock) {
+  const auto busy = [this] { return workers_.size() - idle_workers_; };
+  while (!stopping_ && has_tasks() && taken_since_wake_ > 8 * busy()) {
+    taken_since_wake_ = 0;
+    work_.wait_for(lock, std::chrono::microseconds(50));
+  }
+}
+
 Task Async_task_mgr::ProcessQueueTask() {
+  ++taken_since_wake_;
   return keyed_tasks_.empty() ? plain_tasks_.Take() : keyed_tasks_.Take();
 }
 

@@ -7,7 +7,6 @@
 // to it is dropped on the host's thread. Whatever blocks in a task must end on `LibraryStop()`.
 #pragma once
 
-#include <atomic>
 #include <condition_variable>
 #include <cstddef>
 #include <cstdint>
@@ -137,6 +136,7 @@ class Async_task_mgr {
   void AddThreadWhenNeeded();
   void AddThread();
   bool NeedsWorker();
+  void StandBy(std::unique_lock<std::mutex>& lock);
   void ThreadPoolFunc();
   bool WaitForTask(std::unique_lock<std::mutex>& lock);
   Task ProcessQueueTask();
@@ -145,15 +145,16 @@ class Async_task_mgr {
   bool has_tasks() const { return !keyed_tasks_.empty() || !plain_tasks_.empty(); }
 
   std::mutex mutex_;
-  std::condition_variable work_;
   Task::List keyed_tasks_;  // ready to run: at most one of each queue
   Task::List plain_tasks_;
-  std::unordered_map<uint32_t, queued_info> queues_;  // never shrinks: ids stay valid
-  std::vector<platform::Thread> workers_;
-  size_t idle_workers_ = 0;
-  bool waking_ = false;
+  uint32_t last_task_id_ = 0;
+  uint32_t idle_workers_ = 0;
+  uint32_t taken_since_wake_ = 0;
+  bool waking_ = false;  // an idle worker is on its way
   bool stopping_ = false;
-  std::atomic<uint32_t> last_task_id_ = 0;
+  std::vector<platform::Thread> workers_;
+  std::unordered_map<uint32_t, queued_info> queues_;  // never shrinks: ids stay valid
+  std::condition_variable work_;
 
   std::mutex main_mutex_;
   Task::List main_tasks_;

@@ -99,6 +99,22 @@ TEST(Tasks, QueuedOnesGoFirstAndQueuesTakeTurns) {
   EXPECT_EQ(order, "abAB12");
 }
 
+TEST(Tasks, MayWaitForSevenOthers) {
+  constexpr int kRounds = 300, kSmall = 200, kWorkers = 8;
+  for (int round = 0; round < kRounds; ++round) {
+    auto meet = std::make_shared<std::latch>(kWorkers);
+    std::latch done(kSmall + kWorkers);
+    for (int i = 0; i < kSmall; ++i) PostAsyncTask([&] { done.count_down(); });
+    for (int i = 0; i < kWorkers; ++i) {
+      PostAsyncTask([&, meet] {
+        meet->arrive_and_wait();
+        done.count_down();
+      });
+    }
+    done.wait();
+  }
+}
+
 TEST(Tasks, TakeCallablesOfEveryKind) {
   static int calls;
   Task empties[] = {Task(), nullptr, std::function<void()>(), static_cast<void (*)()>(nullptr)};

@@ -92,6 +92,7 @@ void BaseNamedPipe::ReadThread() {
     }
     if (!is_server_ || stop_.stop_requested()) break;
   }
+  pipe_.reset();  // its name is free again
   ORVA_LOG(kNotice, "{} exit read thread", name_);
 }
 

@@ -97,17 +97,17 @@ std::shared_ptr<BaseNamedPipe> PelmoConnector::StartPipe() {
     lost.swap(awaiting_);
   }
   if (old) old->Stop();
-  if (!lost.empty()) {
-    Async_task_mgr::Instance().PostMainThreadTask([lost = std::move(lost)] { LoseLink(lost); });
-  }
+  LoseLinkLater(std::move(lost));
 
   auto pipe = BaseNamedPipe::Create(WithProcess("PlatformSDKPipe"), true, nullptr, true);
   pipe->BrokenSignal().Connect([this](auto& on, uint32_t error) { OnBroken(on, error); });
   pipe->ConnectedSignal().Connect([this](auto& on, uint32_t result) { OnConnected(on, result); });
   pipe->DataSignal().Connect([this](auto& on, const auto& package) { OnReceived(on, package); });
-  if (!pipe->Start(kClientMayTake)) return nullptr;
+  const bool started = pipe->Start(kClientMayTake);
   std::lock_guard lock(lock_);
-  return pipe_ = std::move(pipe);
+  if (started) return pipe_ = std::move(pipe);
+  LoseLinkLater(std::exchange(waiting_, {}));
+  return nullptr;
 }
 
 bool PelmoConnector::IsCurrent(const BaseNamedPipe& pipe) const {
@@ -175,6 +175,12 @@ void PelmoConnector::LoseLink(const Requests& requests) {
   for (const Request& request : requests) {
     if (request.callback) request.callback(kConnectorLinkLost, nullptr);
   }
+}
+
+void PelmoConnector::LoseLinkLater(Requests requests) {
+  if (requests.empty()) return;
+  Async_task_mgr::Instance().PostMainThreadTask(
+      [requests = std::move(requests)] { LoseLink(requests); });
 }
 
 void PelmoConnector::OnWndMsg(const platform::WindowMessage& message) {

@@ -87,6 +87,7 @@ class PelmoConnector final : public WndMsgReceiver {
   bool IsCurrent(const BaseNamedPipe& pipe) const;
   void FailPendingRequests(const BaseNamedPipe& pipe);
   static void LoseLink(const Requests& requests);
+  static void LoseLinkLater(Requests requests);  // on the host's thread
   void ForEachReceiver(const std::function<void(PelmoReceiver&)>& call);
 
   mutable std::mutex lock_;  // never held over a call to somebody else

@@ -10,6 +10,7 @@ thread_local uint32_t last_error = kNoError;
 }  // namespace
 
 uint32_t LastError() { return last_error; }
+
 void SetLastError(uint32_t error) { last_error = error; }
 
 uint32_t ErrorFromErrno(int value) {
@@ -17,9 +18,13 @@ uint32_t ErrorFromErrno(int value) {
     case 0:
       return kNoError;
     case ENOENT:
+    case ECONNREFUSED:  // a socket name that nobody listens on
       return kFileNotFound;
     case ENOTDIR:
       return kPathNotFound;
+    case EMFILE:
+    case ENFILE:
+      return kTooManyFiles;
     case EACCES:
     case EPERM:
     case EROFS:
@@ -28,10 +33,13 @@ uint32_t ErrorFromErrno(int value) {
     case EBADF:
       return kInvalidHandle;
     case ENOMEM:
+    case ENOBUFS:
       return kNotEnoughMemory;
-    case EAGAIN:
-    case ETXTBSY:
+    case EXDEV:
+      return kNotSameDevice;
+    case EWOULDBLOCK:
     case EBUSY:
+    case ETXTBSY:
       return kSharingViolation;
     case EINVAL:
       return kInvalidParameter;
@@ -40,6 +48,7 @@ uint32_t ErrorFromErrno(int value) {
       return kBrokenPipe;
     case ENOSPC:
     case EDQUOT:
+    case EFBIG:
       return kDiskFull;
     case ENOTEMPTY:
       return kDirectoryNotEmpty;
@@ -50,6 +59,8 @@ uint32_t ErrorFromErrno(int value) {
       return kNameTooLong;
     case EMSGSIZE:
       return kMoreData;
+    case ECANCELED:
+      return kOperationAborted;
     case ETIMEDOUT:
       return kTimeout;
     default:

@@ -2,7 +2,8 @@
 //
 // Paths are texts with "\" or "/" between names, with or without a drive letter: "C:\a\b",
 // "\a\b" and "/a//b" are one place. A name that does not exist as it is spelt is looked for
-// without regard to case. Whoever hands out a path writes "\".
+// without regard to the case of A to Z, which takes a look through its folder. Whoever hands out
+// a path writes "\".
 #pragma once
 
 #include <cstddef>
@@ -89,9 +90,10 @@ class File {
 };
 
 /// The whole of a file, or nothing (last error) when it is missing, cannot be read, or is
-/// larger than `limit`.
+/// larger than `limit` (`kMoreData`). Others may have it open in any way, also to write.
 std::optional<std::string> ReadWholeFile(const PathText& path, uint64_t limit = UINT32_MAX);
-/// Replaces a file in one step: readers see the old bytes or the new ones, never a mixture.
+/// Replaces a file in one step: readers see the old bytes or the new ones, never a mixture, and
+/// every change has a later write time. Who has the old file open keeps that one.
 bool ReplaceFile(const PathText& path, std::string_view bytes);
 
 /// Bytes of a file in memory; what is written reaches the file, also after a crash.
@@ -111,6 +113,8 @@ class FileMapping {
   std::span<std::byte> bytes() const { return bytes_; }
 
  private:
+  static std::optional<FileMapping> Map(int descriptor, size_t size, int flags);
+
   std::span<std::byte> bytes_;
 };
 
@@ -140,7 +144,7 @@ bool SetFileWriteTime(const PathText& path, int64_t write_time);
 bool FileExists(const PathText& path);  // a file, not a folder
 bool FolderExists(const PathText& path);
 bool PathExists(const PathText& path);  // either
-/// 0 when the file can be read, else the error.
+/// 0 when the file can be read, `kFileNotFound` when it or its folder is missing, else the error.
 uint32_t CheckReadable(const PathText& path);
 
 /// Entries of one folder, without "." and "..", in no order.
@@ -148,12 +152,13 @@ std::optional<std::vector<FileInfo>> ListFolder(const PathText& path);
 
 bool CreateFolder(const PathText& path);  // one level; an existing one is `kAlreadyExists`
 bool RemoveFolder(const PathText& path);  // empty folders only
-/// A file that somebody has open through `File` stays: `kSharingViolation`.
+/// A file that somebody has open through `File` stays: `kSharingViolation`. Of a link only the link
+/// goes, whatever it leads to.
 bool DeleteFile(const PathText& path);
-/// Replaces an existing target.
+/// Replaces an existing target; who has that open keeps the old file.
 bool MoveFile(const PathText& from, const PathText& to);
 
-std::string CurrentFolder();
+std::string CurrentFolder();  // empty (last error) when it is gone
 std::string TemporaryFolder();
 
 /// One value of an INI file ("[section]", "key = value"); names without regard to case.

@@ -1,9 +1,9 @@
-#include <strings.h>
-
+#include <algorithm>
 #include <charconv>
 
 #include "platform/error.h"
 #include "platform/file.h"
+#include "platform/text.h"
 
 namespace pelmo::platform {
 namespace {
@@ -16,7 +16,8 @@ std::string_view Trim(std::string_view text) {
 }
 
 bool SameName(std::string_view a, std::string_view b) {
-  return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
+  constexpr auto kLower = [](char c) { return LowerAscii(c); };
+  return std::ranges::equal(a, b, {}, kLower, kLower);
 }
 
 std::string_view Unquote(std::string_view value) {
@@ -55,11 +56,12 @@ std::optional<std::string> ReadIniText(const PathText& path, std::string_view se
 
 int32_t ReadIniInt(const PathText& path, std::string_view section, std::string_view key,
                    int32_t fallback) {
-  std::optional<std::string> text = ReadIniText(path, section, key);
+  const std::string text = ReadIniText(path, section, key).value_or("");
+  const char* const begin = text.data() + (text.starts_with('+') ? 1 : 0);
   int32_t value = 0;
-  if (!text) return fallback;
-  std::from_chars(text->data(), text->data() + text->size(), value);
-  return value;
+  const auto [end, error] = std::from_chars(begin, text.data() + text.size(), value);
+  if (error == std::errc::result_out_of_range) return *begin == '-' ? INT32_MIN : INT32_MAX;
+  return error == std::errc() ? value : fallback;
 }
 
 }  // namespace pelmo::platform

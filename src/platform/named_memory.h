@@ -13,7 +13,8 @@ namespace pelmo::platform {
 
 class NamedMemory {
  public:
-  /// Makes the memory, or joins the one that is there. New memory is zero.
+  /// Makes the memory, or joins the one that is there, which must not be smaller. New memory is
+  /// zero.
   static std::unique_ptr<NamedMemory> Create(std::string_view name, size_t size);
   /// Null (last error `kFileNotFound`) when nobody holds memory of that name.
   static std::unique_ptr<NamedMemory> Open(std::string_view name);

@@ -23,9 +23,10 @@ class MessagePipe::Impl {
  public:
   Impl(std::string name, PipeDirection direction, size_t buffer_size)
       : name_(std::move(name)), direction_(direction), buffer_size_(buffer_size) {}
+  ~Impl() { Disconnect(); }
 
   bool StartListening() {
-    listener_ = Listen(name_);
+    listener_ = Listen(name_, 1);
     return static_cast<bool>(listener_);
   }
 
@@ -42,8 +43,8 @@ class MessagePipe::Impl {
   }
 
   uint32_t WaitForClient(std::stop_token stop, std::chrono::milliseconds limit) {
-    if (!listener_ && !StartListening()) return LastError();
     while (!connection_) {
+      if (!listener_ && !StartListening()) return LastError();
       if (uint32_t error = read_wait_.Wait(listener_, POLLIN, stop, limit)) return error;
       AcceptClient();
     }
@@ -52,37 +53,33 @@ class MessagePipe::Impl {
 
   static uint32_t WaitForAnyClient(std::span<MessagePipe* const> pipes, std::stop_token stop,
                                    size_t* taken) {
-    std::vector<const Descriptor*> listeners;
-    for (MessagePipe* pipe : pipes) {
-      if (!pipe->impl_->listener_) return kInvalidHandle;
-      listeners.push_back(&pipe->impl_->listener_);
-    }
-    do {
-      uint32_t error =
-          pipes[0]->impl_->read_wait_.WaitForAny(listeners, POLLIN, stop, kForever, taken);
+    SocketWait& wait = pipes[0]->impl_->read_wait_;
+    for (;;) {
+      std::vector<const Descriptor*> listeners;
+      for (MessagePipe* pipe : pipes) {
+        if (!pipe->impl_->listener_) return kInvalidHandle;
+        listeners.push_back(&pipe->impl_->listener_);
+      }
+      uint32_t error = wait.WaitForAny(listeners, POLLIN, stop, kForever, taken);
       if (error != kNoError) return error;
-      pipes[*taken]->impl_->AcceptClient();
-    } while (!pipes[*taken]->impl_->connection_);
-    return kNoError;
+      Impl& chosen = *pipes[*taken]->impl_;
+      chosen.AcceptClient();
+      if (chosen.connection_) return kNoError;
+      chosen.StartListening();
+    }
   }
 
   ReadResult Read(std::span<std::byte> buffer, std::stop_token stop) {
     if (direction_ == PipeDirection::kOutbound) return {kAccessDenied};
-    bool was_reset = false;
     for (;;) {
       if (stop.stop_requested()) return {kOperationAborted};
-      iovec part{buffer.data(), buffer.size()};
-      msghdr message{};
-      message.msg_iov = &part;
-      message.msg_iovlen = 1;
-      ssize_t size = recvmsg(connection_.get(), &message, 0);
-      if (size > 0) {
-        bool cut = (message.msg_flags & MSG_TRUNC) != 0;
-        return {cut ? kMoreData : kNoError, static_cast<size_t>(size)};
-      }
+      const ssize_t size = Receive(connection_.get(), buffer);
       if (size == 0) return {kBrokenPipe};
-      if (errno == ECONNRESET && !std::exchange(was_reset, true)) continue;
-      if (errno == EINTR) continue;
+      if (size > 0) {
+        const auto length = static_cast<size_t>(size);
+        return length <= buffer.size() ? ReadResult{kNoError, length}
+                                       : ReadResult{kMoreData, buffer.size()};
+      }
       if (!WouldBlock(errno)) return {ErrorFromErrno(errno)};
       if (uint32_t error = read_wait_.Wait(connection_, POLLIN, stop)) return {error};
     }
@@ -102,14 +99,19 @@ class MessagePipe::Impl {
     }
   }
 
-  void Disconnect() { connection_.Close(); }
+  void Disconnect() {
+    // Also where a child process of the host holds a copy.
+    if (connection_) shutdown(connection_.get(), SHUT_RDWR);
+    connection_.Close();
+  }
   uint32_t PeerProcessId() const { return connection_ ? PeerProcess(connection_) : 0; }
 
  private:
-  /// Nobody comes of it when the caller was a foreign user, or has gone.
+  /// Lets the caller in and refuses the next ones. Nobody is in when it was a foreign user.
   void AcceptClient() {
+    shutdown(listener_.get(), SHUT_RDWR);
     Adopt(Accept(listener_));
-    if (connection_) listener_.Close();
+    listener_.Close();
   }
 
   const std::string name_;

@@ -2,103 +2,105 @@
 
 #include <dirent.h>
 #include <dlfcn.h>
-#include <elf.h>
+#include <link.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <charconv>
 #include <climits>
 #include <cstdlib>
-#include <cstring>
 #include <memory>
 
 #include "platform/error.h"
-#include "platform/version_note.h"
 
 namespace pelmo::platform {
 namespace {
 
-std::string ReadLink(const std::string& path) {
-  char target[PATH_MAX];
-  ssize_t size = readlink(path.c_str(), target, sizeof target);
-  return size < 0 ? std::string() : std::string(target, static_cast<size_t>(size));
+std::string Variable(const char* name) {
+  const char* value = std::getenv(name);
+  return value == nullptr ? "" : value;
 }
 
-std::string FindLibrary() {
+/// The program that /proc/PROCESS/exe leads to; the system marks files that are gone.
+std::string ProgramOf(const std::string& process) {
+  constexpr std::string_view kDeleted = " (deleted)";
+  char target[PATH_MAX];
+  const ssize_t size = readlink(("/proc/" + process + "/exe").c_str(), target, sizeof target);
+  std::string path(target, static_cast<size_t>(std::max<ssize_t>(size, 0)));
+  if (path.ends_with(kDeleted)) path.resize(path.size() - kDeleted.size());
+  return path;
+}
+
+/// What a process of somebody else says of itself.
+std::string FirstArgumentOf(const std::string& process) {
+  const std::string arguments = ReadWholeFile("/proc/" + process + "/cmdline").value_or("");
+  return arguments.substr(0, arguments.find('\0'));
+}
+
+std::string FindLibraryPath() {
   Dl_info info;
-  if (dladdr(reinterpret_cast<const void*>(&FindLibrary), &info) == 0) return {};
-  std::unique_ptr<char, decltype(&free)> path(realpath(info.dli_fname, nullptr), free);
+  link_map* library = nullptr;
+  if (dladdr1(reinterpret_cast<const void*>(&FindLibraryPath), &info,
+              reinterpret_cast<void**>(&library), RTLD_DL_LINKMAP) == 0) {
+    return {};
+  }
+  if (*library->l_name == 0) return ExecutablePath();  // linked into the program itself
+  const std::unique_ptr<char, void (*)(void*)> path(realpath(library->l_name, nullptr), std::free);
   return path ? PortablePath(path.get()) : std::string();
 }
 
-/// Resolved while the library loads: the loader may have been given a relative path.
+/// The loader may have been given a relative path, and the host may change its folder: look now.
 [[gnu::constructor]] void RememberLibraryPath() { LibraryPath(); }
 
-template <typename T>
-bool ReadAt(const File& file, uint64_t offset, T* value) {
-  return file.ReadAt(offset, std::as_writable_bytes(std::span(value, 1))) == sizeof *value;
+/// "HOST:PORT" of an HTTP proxy's address. No name and no password: the text may be logged.
+std::string ProxyAddress(std::string_view address) {
+  if (const size_t scheme = address.find("://"); scheme != address.npos) {
+    if (address.substr(0, scheme) != "http") return {};
+    address.remove_prefix(scheme + 3);
+  }
+  address = address.substr(0, address.find_first_of("/?#"));
+  return std::string(address.substr(address.rfind('@') + 1));
 }
 
 }  // namespace
 
 uint32_t CurrentProcessId() { return static_cast<uint32_t>(getpid()); }
-uint32_t CurrentUserId() { return getuid(); }
+
+uint32_t CurrentUserId() { return geteuid(); }
 
 const std::string& Scope() {
   static const std::string& scope = *new std::string([] {
-    const char* value = std::getenv("ORVA_SCOPE");
-    return value != nullptr && *value != 0 ? value : "orva";
+    const std::string value = Variable("ORVA_SCOPE");
+    return value.empty() ? "orva" : value;
   }());
   return scope;
 }
 
 const std::string& ExecutablePath() {
-  static const std::string& path = *new std::string(PortablePath(ReadLink("/proc/self/exe")));
+  static const std::string& path = *new std::string(PortablePath(ProgramOf("self")));
   return path;
 }
 
 const std::string& LibraryPath() {
-  static const std::string& path = *new std::string(FindLibrary());
+  static const std::string& path = *new std::string(FindLibraryPath());
   return path;
 }
 
-std::optional<std::array<uint16_t, 4>> FileVersion(const PathText& path) {
-  std::optional<File> file =
-      File::Open(path, Access::kRead, Share::kAll, Disposition::kOpenExisting);
-  if (!file) return std::nullopt;
-
-  Elf64_Ehdr head;
-  bool elf = ReadAt(*file, 0, &head) && std::memcmp(head.e_ident, ELFMAG, SELFMAG) == 0 &&
-             head.e_ident[EI_CLASS] == ELFCLASS64;
-  for (int i = 0; elf && i < head.e_phnum; ++i) {
-    Elf64_Phdr segment;
-    if (!ReadAt(*file, head.e_phoff + i * sizeof segment, &segment)) break;
-    if (segment.p_type != PT_NOTE) continue;
-    VersionNote note;
-    const VersionNote wanted;
-    for (uint64_t at = 0; at + sizeof note <= segment.p_filesz; at += 4) {
-      if (!ReadAt(*file, segment.p_offset + at, &note)) break;
-      if (std::memcmp(&note, &wanted, offsetof(VersionNote, numbers)) == 0) {
-        return std::to_array(note.numbers);
-      }
-    }
-  }
-  SetLastError(kNoVersionBlock);
-  return std::nullopt;
-}
-
 std::vector<std::string> RunningPrograms() {
-  std::vector<long> processes;
-  if (DIR* folder = opendir("/proc")) {
-    while (const dirent* entry = readdir(folder)) {
-      if (long number = std::strtol(entry->d_name, nullptr, 10)) processes.push_back(number);
-    }
-    closedir(folder);
+  std::vector<uint32_t> processes;
+  const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir("/proc"), closedir);
+  while (const dirent* entry = folder ? readdir(folder.get()) : nullptr) {
+    const std::string_view name = entry->d_name;
+    uint32_t process = 0;
+    std::from_chars(name.data(), name.data() + name.size(), process);
+    if (process != 0) processes.push_back(process);
   }
-  std::sort(processes.begin(), processes.end());
+  std::ranges::sort(processes);
 
   std::vector<std::string> names;
-  for (long process : processes) {
-    std::string path = ReadLink("/proc/" + std::to_string(process) + "/exe");
+  for (const uint32_t process : processes) {
+    std::string path = ProgramOf(std::to_string(process));
+    if (path.empty()) path = FirstArgumentOf(std::to_string(process));
     if (!path.empty()) names.push_back(path.substr(path.rfind('/') + 1));
   }
   return names;
@@ -106,20 +108,13 @@ std::vector<std::string> RunningPrograms() {
 
 std::optional<ProxyConfig> ReadProxyConfig() {
   ProxyConfig config;
-  for (std::string scheme : {"http", "https"}) {
-    std::string upper = scheme;
-    std::transform(upper.begin(), upper.end(), upper.begin(), [](char c) { return c - 32; });
-    const char* value = std::getenv((scheme + "_proxy").c_str());
-    if (value == nullptr) value = std::getenv((upper + "_PROXY").c_str());
-    if (value == nullptr) continue;
-
-    std::string_view address = value;
-    if (size_t at = address.find("://"); at != address.npos) address.remove_prefix(at + 3);
-    if (size_t at = address.rfind('@'); at != address.npos) address.remove_prefix(at + 1);
-    address = address.substr(0, address.find('/'));
+  for (const auto& [scheme, lower, upper] : {std::tuple("http=", "http_proxy", "HTTP_PROXY"),
+                                             std::tuple("https=", "https_proxy", "HTTPS_PROXY")}) {
+    const std::string value = Variable(lower);
+    const std::string address = ProxyAddress(value.empty() ? Variable(upper) : value);
     if (address.empty()) continue;
     if (!config.static_text.empty()) config.static_text += ';';
-    config.static_text += scheme + "=" + std::string(address);
+    config.static_text += scheme + address;
   }
   return config;
 }

@@ -30,7 +30,8 @@ std::optional<std::array<uint16_t, 4>> FileVersion(const PathText& path);
 std::vector<std::string> RunningPrograms();
 
 /// Name of who signed a program, from the detached PKCS #7 signature beside it ("game.p7s" for
-/// "game"). Nothing (last error) when there is none or when it does not fit the file.
+/// "game"). Nothing (last error) when there is none or when it does not fit the file, all of which
+/// is read for that.
 std::optional<std::string> SignerName(const PathText& path);
 
 /// What the machine says about proxies for the web.

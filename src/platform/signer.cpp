@@ -1,4 +1,6 @@
+#include <fcntl.h>
 #include <openssl/bio.h>
+#include <openssl/err.h>
 #include <openssl/pem.h>
 #include <openssl/pkcs7.h>
 #include <openssl/x509.h>
@@ -6,69 +8,98 @@
 #include <memory>
 
 #include "platform/error.h"
+#include "platform/file_descriptor.h"
 #include "platform/process.h"
 
 namespace pelmo::platform {
 namespace {
 
-template <auto free_function>
-struct Free {
+constexpr uint64_t kMaxSignature = 1 << 20;
+
+template <auto function>
+struct FreeWith {
   template <typename T>
   void operator()(T* object) const {
-    free_function(object);
+    function(object);
   }
 };
-using Bio = std::unique_ptr<BIO, Free<BIO_free_all>>;
-using Signature = std::unique_ptr<PKCS7, Free<PKCS7_free>>;
+using Bio = std::unique_ptr<BIO, FreeWith<BIO_free_all>>;
+using Signature = std::unique_ptr<PKCS7, FreeWith<PKCS7_free>>;
+void FreeList(STACK_OF(X509) * list) { sk_X509_free(list); }
+using Certificates = std::unique_ptr<STACK_OF(X509), FreeWith<FreeList>>;
 
-Signature ReadSignature(const std::string& text) {
-  Bio pem(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
-  if (Signature signature{PEM_read_bio_PKCS7(pem.get(), nullptr, nullptr, nullptr)}) {
-    return signature;
+/// Takes back what a failure leaves in the thread's list of errors, which the host may read.
+class KeepSslErrors {
+ public:
+  KeepSslErrors() { ERR_set_mark(); }
+  ~KeepSslErrors() { ERR_pop_to_mark(); }
+  KeepSslErrors(const KeepSslErrors&) = delete;
+  KeepSslErrors& operator=(const KeepSslErrors&) = delete;
+};
+
+/// PEM or DER.
+Signature ParseSignature(const std::string& text) {
+  const auto open = [&] {
+    return Bio(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
+  };
+  // Without a function of ours an enciphered file would ask for its password on the terminal.
+  const auto no_password = [](char*, int, int, void*) { return -1; };
+  if (PKCS7* signature = PEM_read_bio_PKCS7(open().get(), nullptr, no_password, nullptr)) {
+    return Signature(signature);
   }
-  Bio der(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
-  return Signature(d2i_PKCS7_bio(der.get(), nullptr));
+  return Signature(d2i_PKCS7_bio(open().get(), nullptr));
 }
 
-/// What one would call the holder: the common name, else the next best part.
-std::optional<std::string> DisplayName(X509* certificate) {
-  X509_NAME* subject = X509_get_subject_name(certificate);
-  for (int part :
+/// Whether all signatures are over exactly these bytes. Who issued the certificates is not asked.
+bool Fits(PKCS7* signature, const Descriptor& program) {
+  const Bio content(BIO_new_fd(program.get(), BIO_NOCLOSE));
+  constexpr int kFlags = PKCS7_BINARY | PKCS7_NOVERIFY | PKCS7_NO_DUAL_CONTENT;
+  return content && PKCS7_verify(signature, nullptr, nullptr, content.get(), nullptr, kFlags) == 1;
+}
+
+/// What one would call the holder: the common name, else the next best part. Empty when there is
+/// none, or when it would read otherwise in a language whose texts end with a zero.
+std::string DisplayName(X509* certificate) {
+  const X509_NAME* subject = X509_get_subject_name(certificate);
+  for (const int part :
        {NID_commonName, NID_organizationalUnitName, NID_organizationName, NID_pkcs9_emailAddress}) {
-    int at = X509_NAME_get_index_by_NID(subject, part, -1);
+    const int at = X509_NAME_get_index_by_NID(subject, part, -1);
     if (at < 0) continue;
     unsigned char* utf8 = nullptr;
-    int size =
+    const int size =
         ASN1_STRING_to_UTF8(&utf8, X509_NAME_ENTRY_get_data(X509_NAME_get_entry(subject, at)));
-    if (size < 0) continue;
+    if (size < 0) return {};
     std::string name(reinterpret_cast<char*>(utf8), static_cast<size_t>(size));
     OPENSSL_free(utf8);
-    return name;
+    return name.find('\0') == name.npos ? name : std::string();
   }
-  return std::nullopt;
+  return {};
+}
+
+std::string FindSigner(const Descriptor& program, const std::string& signature_text) {
+  const KeepSslErrors keep;
+  const Signature signature = ParseSignature(signature_text);
+  if (!signature || !Fits(signature.get(), program)) return {};
+  const Certificates signers(PKCS7_get0_signers(signature.get(), nullptr, 0));
+  if (!signers || sk_X509_num(signers.get()) == 0) return {};
+  return DisplayName(sk_X509_value(signers.get(), 0));
 }
 
 }  // namespace
 
 std::optional<std::string> SignerName(const PathText& path) {
-  constexpr uint64_t kLargestSignature = 1 << 20;
-  SetLastError(kNoSignature);
-  std::string program = SystemPath(path);
-  std::optional<std::string> text = ReadWholeFile(program + ".p7s", kLargestSignature);
-  if (!text) return std::nullopt;
-  SetLastError(kNoSignature);
-
-  Signature signature = ReadSignature(*text);
-  Bio content(BIO_new_file(program.c_str(), "rb"));
-  if (!signature || !content ||
-      PKCS7_verify(signature.get(), nullptr, nullptr, content.get(), nullptr,
-                   PKCS7_NOVERIFY | PKCS7_BINARY | PKCS7_DETACHED) != 1) {
+  const std::string program_path = SystemPath(path);
+  const Descriptor program = OpenDescriptor(program_path, O_RDONLY);
+  if (!program) {
+    FailAt(program_path);
     return std::nullopt;
   }
-  std::unique_ptr<STACK_OF(X509), Free<[](STACK_OF(X509) * s) { sk_X509_free(s); }>> signers(
-      PKCS7_get0_signers(signature.get(), nullptr, 0));
-  if (!signers || sk_X509_num(signers.get()) == 0) return std::nullopt;
-  return DisplayName(sk_X509_value(signers.get(), 0));
+  const uint32_t error_before = LastError();
+  const auto signature = ReadWholeFile(program_path + ".p7s", kMaxSignature);
+  std::string name = signature ? FindSigner(program, *signature) : std::string();
+  SetLastError(name.empty() ? uint32_t{kNoSignature} : error_before);
+  if (name.empty()) return std::nullopt;
+  return name;
 }
 
 }  // namespace pelmo::platform

@@ -68,13 +68,13 @@ void Descriptor::Close() {
   if (value_ >= 0) close(Release());
 }
 
-Descriptor Listen(const std::string& name) {
+Descriptor Listen(const std::string& name, int callers) {
   std::optional<Address> address = MakeAddress(name);
   if (!address) return Descriptor();
   Descriptor listener = NewSocket();
   if (!listener ||
       bind(listener.get(), reinterpret_cast<sockaddr*>(&address->value), address->size) ||
-      listen(listener.get(), 0)) {
+      listen(listener.get(), callers - 1)) {  // the system takes one more
     return Fail(ErrorFromErrno(errno));
   }
   return listener;
@@ -101,6 +101,17 @@ Descriptor Accept(const Descriptor& listener) {
   }
 }
 
+ssize_t Receive(int socket, std::span<std::byte> buffer, int flags) {
+  bool was_reset = false;
+  for (;;) {
+    ssize_t size = recv(socket, buffer.data(), buffer.size(), flags | MSG_TRUNC | MSG_DONTWAIT);
+    if (size >= 0) return size;
+    // A peer that left something unread is reported once, before its last messages.
+    if (errno == ECONNRESET && !std::exchange(was_reset, true)) continue;
+    if (errno != EINTR) return size;
+  }
+}
+
 std::vector<std::string> ListenersThatBeginWith(const std::string& prefix) {
   constexpr std::string_view kListening = "00010000";
   std::string wanted = "@" + FullName(prefix);
@@ -123,35 +134,41 @@ SocketWait::SocketWait() : wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
 
 uint32_t SocketWait::Wait(const Descriptor& socket, short events, std::stop_token stop,
                           std::chrono::milliseconds limit) {
-  const Descriptor* sockets[] = {&socket};
-  size_t ready = 0;
-  return WaitForAny(sockets, events, std::move(stop), limit, &ready);
+  pollfd descriptors[] = {{wake_.get(), POLLIN, 0}, {socket.get(), events, 0}};
+  return Poll(descriptors, std::move(stop), limit);
 }
 
 uint32_t SocketWait::WaitForAny(std::span<const Descriptor* const> sockets, short events,
                                 std::stop_token stop, std::chrono::milliseconds limit,
                                 size_t* ready) {
-  std::stop_callback on_stop(stop, [this] { eventfd_write(wake_.get(), 1); });
   std::vector<pollfd> descriptors = {{wake_.get(), POLLIN, 0}};
   for (const Descriptor* socket : sockets) descriptors.push_back({socket->get(), events, 0});
+  if (uint32_t error = Poll(descriptors, std::move(stop), limit)) return error;
+  *ready = 0;
+  while (descriptors[*ready + 1].revents == 0) ++*ready;
+  return kNoError;
+}
+
+/// The first descriptor is our own.
+uint32_t SocketWait::Poll(std::span<pollfd> descriptors, std::stop_token stop,
+                          std::chrono::milliseconds limit) {
+  if (!wake_) return kTooManyFiles;
+  std::stop_callback on_stop(stop, [this] { eventfd_write(wake_.get(), 1); });
   const uint64_t end = TickCount() + static_cast<uint64_t>(limit.count());
-  for (;;) {
-    if (stop.stop_requested()) {
-      eventfd_t count;
-      eventfd_read(wake_.get(), &count);  // or the next wait would end at once
-      return kOperationAborted;
-    }
-    uint64_t now = TickCount();
-    int left = limit == kForever ? -1 : static_cast<int>(end > now ? end - now : 0);
-    int count = poll(descriptors.data(), descriptors.size(), left);
-    if (count < 0 && errno != EINTR) return ErrorFromErrno(errno);
+  while (!stop.stop_requested()) {
+    const uint64_t now = TickCount();
+    const int left = limit == kForever ? -1 : static_cast<int>(end > now ? end - now : 0);
+    const int count = poll(descriptors.data(), descriptors.size(), left);
     if (count == 0) return kTimeout;
-    for (size_t i = 0; i < sockets.size(); ++i) {
-      if (descriptors[i + 1].revents == 0) continue;
-      *ready = i;
-      return kNoError;
-    }
+    if (count < 0 && errno != EINTR) return ErrorFromErrno(errno);
+    if (count < 0) continue;
+    const bool woken = descriptors[0].revents != 0;
+    if (count > (woken ? 1 : 0)) return kNoError;
+    // The stop of an earlier wait may only be seen now.
+    eventfd_t wakes;
+    eventfd_read(wake_.get(), &wakes);
   }
+  return kOperationAborted;
 }
 
 }  // namespace pelmo::platform

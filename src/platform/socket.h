@@ -36,20 +36,24 @@ class Descriptor {
   int value_;
 };
 
-/// A socket that others connect to under the name "SCOPE/USER/" + `name`. It refuses all but one
-/// caller at a time until `Accept`. Invalid (last error) when the name is taken or too long.
-Descriptor Listen(const std::string& name);
+/// A socket that others connect to under the name "SCOPE/USER/" + `name`, `callers` of them before
+/// the first `Accept`. Invalid (last error) when the name is taken or too long.
+Descriptor Listen(const std::string& name, int callers);
 /// Invalid with last error `kFileNotFound` when nobody listens, `kPipeBusy` when others wait.
 Descriptor Connect(const std::string& name);
 /// A caller of the same user, if one waits; others are put off.
 Descriptor Accept(const Descriptor& listener);
+
+/// One message: its whole size, also when the buffer holds less; 0 at the end; -1 (`errno`). Does
+/// not wait.
+ssize_t Receive(int socket, std::span<std::byte> buffer, int flags = 0);
 
 /// Names of listening sockets of this user and scope that begin with `prefix`, without it.
 std::vector<std::string> ListenersThatBeginWith(const std::string& prefix);
 
 uint32_t PeerProcess(const Descriptor& socket);
 
-/// Waits for a socket, for one thread at a time.
+/// Waits for sockets, for one thread at a time.
 class SocketWait {
  public:
   SocketWait();
@@ -64,6 +68,9 @@ class SocketWait {
                       std::stop_token stop, std::chrono::milliseconds limit, size_t* ready);
 
  private:
+  uint32_t Poll(std::span<pollfd> descriptors, std::stop_token stop,
+                std::chrono::milliseconds limit);
+
   Descriptor wake_;
 };
 

@@ -11,7 +11,7 @@
 namespace pelmo::platform {
 namespace {
 
-constexpr size_t kLargestMessage = 200 * 1024;
+constexpr int kMostInOnePass = 100;  // messages of one caller
 
 enum Kind : uint32_t { kSent = 0, kPosted = 1 };
 
@@ -63,7 +63,8 @@ class MessageWindow::Impl {
       callers_.push_back(std::make_shared<Descriptor>(std::move(caller)));
     }
     for (const auto& caller : std::vector(callers_)) {
-      while (!closed_ && *caller && ReceiveFrom(*caller)) {
+      // Whoever sends without end does not get all of the host's time.
+      for (int i = 0; i < kMostInOnePass && !closed_ && *caller && ReceiveFrom(*caller); ++i) {
       }
     }
     std::erase_if(callers_, [](const auto& caller) { return !*caller; });
@@ -82,17 +83,18 @@ class MessageWindow::Impl {
 
   /// One message. False when none is there, or when the caller is gone.
   bool ReceiveFrom(Descriptor& caller) {
-    std::vector<std::byte> packet(kLargestMessage);
-    ssize_t size = recv(caller.get(), packet.data(), packet.size(), MSG_TRUNC);
-    if (size < 0 && (errno == EAGAIN || errno == EINTR || errno == ECONNRESET)) return false;
+    const ssize_t length = Receive(caller.get(), {}, MSG_PEEK);
+    if (length < 0 && (errno == EAGAIN || errno == EWOULDBLOCK)) return false;
     PacketHead head;
-    if (size < static_cast<ssize_t>(sizeof head) || size > static_cast<ssize_t>(packet.size())) {
+    if (length < static_cast<ssize_t>(sizeof head)) {
       caller.Close();
       return false;
     }
+    std::vector<std::byte> packet(static_cast<size_t>(length));
+    Receive(caller.get(), packet);
     std::memcpy(&head, packet.data(), sizeof head);
-    auto data = std::span(packet).subspan(sizeof head, static_cast<size_t>(size) - sizeof head);
-    uint64_t result = Handle({head.number, head.first, head.second, data});
+    uint64_t result =
+        Handle({head.number, head.first, head.second, std::span(packet).subspan(sizeof head)});
     if (head.kind == kSent && caller) send(caller.get(), &result, sizeof result, MSG_NOSIGNAL);
     return true;
   }
@@ -113,7 +115,7 @@ thread_local std::vector<std::function<bool()>> window_steps;  // of the calling
 
 std::unique_ptr<MessageWindow> MessageWindow::Create(std::string_view window_class,
                                                      std::string_view title, Handler handler) {
-  Descriptor listener = Listen(SocketName(window_class, title));
+  Descriptor listener = Listen(SocketName(window_class, title), SOMAXCONN);
   if (!listener) return nullptr;
   auto impl = std::make_shared<Impl>(std::move(listener), std::move(handler));
   window_steps.push_back([impl] {
@@ -161,21 +163,23 @@ WindowPeer& WindowPeer::operator=(WindowPeer&& other) noexcept {
 WindowPeer::~WindowPeer() { Descriptor{descriptor_}; }
 
 std::optional<uint64_t> WindowPeer::Send(const WindowMessage& message,
-                                         std::chrono::milliseconds limit) {
+                                         std::chrono::milliseconds limit, std::stop_token stop) {
   if (!SendPacket(descriptor_, kSent, message)) return std::nullopt;
   // Whoever answers may send a message of its own first.
   constexpr int kSlice = 10;
-  uint64_t end = TickCount() + static_cast<uint64_t>(limit.count());
+  const uint64_t end = TickCount() + static_cast<uint64_t>(limit.count());
   pollfd answer{descriptor_, POLLIN, 0};
   while (poll(&answer, 1, kSlice) <= 0) {
-    if (TickCount() >= end) {
-      SetLastError(kTimeout);
+    if (stop.stop_requested() || TickCount() >= end) {
+      SetLastError(stop.stop_requested() ? kOperationAborted : kTimeout);
       return std::nullopt;
     }
     DispatchWindowMessages();
   }
   uint64_t result = 0;
-  if (recv(descriptor_, &result, sizeof result, 0) == sizeof result) return result;
+  if (Receive(descriptor_, std::as_writable_bytes(std::span(&result, 1))) == sizeof result) {
+    return result;
+  }
   SetLastError(kBrokenPipe);
   return std::nullopt;
 }

@@ -13,6 +13,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -36,7 +37,8 @@ class MessageWindow {
   /// Null (last error) when a window of that class and title exists.
   static std::unique_ptr<MessageWindow> Create(std::string_view window_class,
                                                std::string_view title, Handler handler);
-  ~MessageWindow();  // from then on nobody finds it; its handler is not called again
+  /// On the window's own thread. From then on nobody finds it, and its handler is not called.
+  ~MessageWindow();
   MessageWindow(const MessageWindow&) = delete;
   MessageWindow& operator=(const MessageWindow&) = delete;
 
@@ -65,9 +67,10 @@ class WindowPeer {
   WindowPeer& operator=(WindowPeer&& other) noexcept;
   ~WindowPeer();
 
-  /// Waits until the other side has handled the message, and gives its answer. Nothing when it
-  /// went away or did not answer within `limit`.
-  std::optional<uint64_t> Send(const WindowMessage& message, std::chrono::milliseconds limit);
+  /// Waits until the other side has handled the message, and gives its answer. Nothing (last error)
+  /// when it went away, did not answer within `limit`, or when `stop` came first.
+  std::optional<uint64_t> Send(const WindowMessage& message, std::chrono::milliseconds limit,
+                               std::stop_token stop = {});
   /// Does not wait for an answer.
   bool Post(const WindowMessage& message);
 

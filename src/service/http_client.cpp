@@ -53,6 +53,7 @@ bool OrvaHttpClient::PerformHttpRequest(const HttpClientRequest& request,
   if (post) transfer.headers.insert(transfer.headers.begin(), "Expect:");
 
   TransferResult result = Transfer(transfer);
+  if (result.proxy_failed) ORVA_LOG(kError, "[OrvaHttpClient]{} Set curl proxy failed", operation);
   ORVA_LOG(kTrace, "[OrvaHttpClient]{}, rsp_code = [{}]", operation, result.status);
   response->code = 1'000'000 + result.status;
   response->curl_code = result.code;
@@ -60,10 +61,10 @@ bool OrvaHttpClient::PerformHttpRequest(const HttpClientRequest& request,
   response->headers = std::move(result.header_lines);
   if (result.code != 0) {
     ORVA_LOG(kError,
-             "[OrvaHttpClient]{}, curl perform failed, res= {}, error_code = [{}], "
-             "error_string = [{}], error_buf = [{}]",
-             operation, result.code, result.status, TransferErrorText(result.code),
-             Redact(result.error));
+             "[OrvaHttpClient]{}, curl perform failed, {}error_code = [{}], error_string = [{}], "
+             "error_buf = [{}]",
+             operation, post ? fmt::format("res= {}, ", result.code) : "", result.status,
+             TransferErrorText(result.code), Redact(result.error));
     return false;
   }
   bool found = result.status == 302 && !request.follow_redirects;

@@ -1,7 +1,6 @@
 #include "service/service_policy.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstdlib>
 
 #include "base/common.h"
@@ -31,7 +30,7 @@ std::string TextOf(const Json::Value& object, const char* name) {
 }  // namespace
 
 ServicePolicy& ServicePolicy::Instance() {
-  static ServicePolicy& policy = *new ServicePolicy;
+  static ServicePolicy& policy = *new ServicePolicy(RememberedFile());
   return policy;
 }
 
@@ -116,7 +115,7 @@ std::string ServicePolicy::GetDomainIp(const std::string& domain) const {
 /// Only addresses that the policy still lists.
 void ServicePolicy::LoadRemembered() {
   Json::Value root;
-  if (!ParseJsonString(Common::ReadFileToString(RememberedFile()), &root) || !root.isObject() ||
+  if (!ParseJsonString(Common::ReadFileToString(file_), &root) || !root.isObject() ||
       !root["last_success_ip"].isArray()) {
     return;
   }
@@ -131,7 +130,6 @@ void ServicePolicy::LoadRemembered() {
   }
 }
 
-/// Without the folder "config" beside the program the addresses are kept in memory only.
 void ServicePolicy::SaveRemembered() const {
   Json::Value root;
   Json::Value& list = root["last_success_ip"];
@@ -141,7 +139,7 @@ void ServicePolicy::SaveRemembered() const {
     item["ip"] = address;
     list.append(item);
   }
-  platform::ReplaceFile(RememberedFile(), JsonValueToString(root));
+  platform::ReplaceFile(file_, JsonValueToString(root));
 }
 
 void ServicePolicy::MarkDomainIpAvailable(const std::string& domain, const std::string& address) {

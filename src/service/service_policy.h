@@ -8,6 +8,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace pelmo {
@@ -15,6 +16,9 @@ namespace pelmo {
 class ServicePolicy {
  public:
   static ServicePolicy& Instance();
+
+  /// `file` is where the addresses that worked last are kept, if its folder exists.
+  explicit ServicePolicy(std::string file) : file_(std::move(file)) {}
 
   /// Adds the addresses of a policy in JSON, and what it says of the client's own network.
   void SetPolicy(std::string_view json);
@@ -35,11 +39,11 @@ class ServicePolicy {
     std::set<std::string> addresses;
   };
 
-  ServicePolicy() = default;
   static IspEntry ParseIsp(const std::string& isp, const std::string& addresses);
   void LoadRemembered();
   void SaveRemembered() const;
 
+  const std::string file_;
   mutable std::recursive_mutex lock_;
   bool client_known_ = false;
   int32_t client_isp_code_ = 0;

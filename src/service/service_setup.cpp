@@ -8,6 +8,7 @@
 #include "core/settings.h"
 #include "service/service_invoke.h"
 #include "service/service_policy.h"
+#include "service/transfer.h"
 
 namespace pelmo::ServiceInvoke {
 namespace {
@@ -91,7 +92,7 @@ void ServiceUninit() {
   Setup& setup = GetSetup();
   std::lock_guard lock(setup.mutex);
   // One clean-up for each start: the host may use libcurl as well.
-  if (std::exchange(setup.started, false)) curl_global_cleanup();
+  if (std::exchange(setup.started, false) && !IsTransferring()) curl_global_cleanup();
 }
 
 std::string GetServiceHost() { return Read(&Setup::host); }

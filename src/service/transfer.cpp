@@ -4,12 +4,15 @@
 #include <openssl/ssl.h>
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 
+#include "base/catch_all.h"
 #include "base/log.h"
 #include "core/sdk_global.h"
 #include "core/settings.h"
 #include "platform/thread.h"
+#include "service/curl_proxy.h"
 
 namespace pelmo {
 namespace {
@@ -45,24 +48,26 @@ CURLcode UseTrustedCertificates(CURL*, void* context, void*) {
   return CURLE_OK;
 }
 
+/// What a reply may still bring.
 struct Reply {
   TransferResult* result;
-  uint64_t limit;
+  uint64_t body_left;
 };
 
-size_t OnBody(char* data, size_t size, size_t count, void* user) {
+// libcurl takes any other answer than the size for an order to give up.
+
+size_t OnBody(char* data, size_t, size_t size, void* user) {
   auto& reply = *static_cast<Reply*>(user);
-  if (reply.result->body.size() + size * count > reply.limit) return 0;
-  reply.result->body.append(data, size * count);
-  return size * count;
+  if (size > reply.body_left) return 0;
+  reply.body_left -= size;
+  return CatchAll("[Transfer]OnBody", [&] { reply.result->body.append(data, size); }) ? size : 0;
 }
 
-size_t OnHeader(char* data, size_t size, size_t count, void* user) {
-  constexpr size_t kMostLines = 10'000;
+/// libcurl itself limits what may come here.
+size_t OnHeader(char* data, size_t, size_t size, void* user) {
   auto& reply = *static_cast<Reply*>(user);
-  if (reply.result->header_lines.size() == kMostLines) return 0;
-  reply.result->header_lines.emplace_back(data, size * count);
-  return size * count;
+  auto add = [&] { reply.result->header_lines.emplace_back(data, size); };
+  return CatchAll("[Transfer]OnHeader", add) ? size : 0;
 }
 
 List MakeList(const std::vector<std::string>& lines) {
@@ -78,21 +83,20 @@ List MakeList(const std::vector<std::string>& lines) {
 
 void SetCertificate(CURL* easy) {
   CertificateInfo info = OrvaSDKGlobal::Instance().GetCertificateInfo();
+  if (info.certificate_file.empty()) return;
   curl_easy_setopt(easy, CURLOPT_KEYPASSWD, info.key_password.c_str());
   curl_easy_setopt(easy, CURLOPT_SSLCERT, platform::SystemPath(info.certificate_file).c_str());
   curl_easy_setopt(easy, CURLOPT_SSLKEY, platform::SystemPath(info.key_file).c_str());
 }
 
-void SetProxy(CURL* easy) {
-  std::optional<ProxyInfo> proxy = OrvaSDKGlobal::Instance().GetProxyInfo();
-  if (!proxy) {
-    curl_easy_setopt(easy, CURLOPT_PROXY, "");  // else libcurl asks the environment
-    return;
-  }
-  std::string address = proxy->scheme + "://" + proxy->host + ":" + proxy->port;
-  curl_easy_setopt(easy, CURLOPT_PROXY, address.c_str());
-  curl_easy_setopt(easy, CURLOPT_PROXYUSERNAME, proxy->user_name.c_str());
-  curl_easy_setopt(easy, CURLOPT_PROXYPASSWORD, proxy->password.c_str());
+/// False when the library has a proxy that cannot be used.
+bool SetProxy(CURL* easy, const TransferRequest& request) {
+  curl_easy_setopt(easy, CURLOPT_PROXY, "");  // else libcurl asks the environment
+  curl_easy_setopt(easy, CURLOPT_NOPROXY, "");
+  const bool success =
+      !OrvaSDKGlobal::Instance().IsProxyEnable() || SetCurlProxy(easy, request.url);
+  if (request.system_proxy) SetSystemProxy(easy, request.url);
+  return success;
 }
 
 void SetOptions(CURL* easy, const TransferRequest& request) {
@@ -112,14 +116,17 @@ void SetOptions(CURL* easy, const TransferRequest& request) {
 
   curl_easy_setopt(easy, CURLOPT_SSL_VERIFYPEER, 1L);
   curl_easy_setopt(easy, CURLOPT_SSL_VERIFYHOST, 2L);
-  curl_easy_setopt(easy, CURLOPT_CAINFO, nullptr);
-  curl_easy_setopt(easy, CURLOPT_CAPATH, nullptr);
+  for (CURLoption store :
+       {CURLOPT_CAINFO, CURLOPT_CAPATH, CURLOPT_PROXY_CAINFO, CURLOPT_PROXY_CAPATH}) {
+    curl_easy_setopt(easy, store, nullptr);
+  }
   curl_easy_setopt(easy, CURLOPT_SSL_CTX_FUNCTION, UseTrustedCertificates);
 
   curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT_MS,
                    static_cast<long>(request.connect_limit.count()));
   curl_easy_setopt(easy, CURLOPT_TIMEOUT_MS, static_cast<long>(request.total_limit.count()));
   curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
+  curl_easy_setopt(easy, CURLOPT_QUICK_EXIT, 1L);  // waits for no name server
 }
 
 /// Runs the transfer to its end, or until `stop`. Answers libcurl's result.
@@ -154,12 +161,25 @@ std::chrono::microseconds Time(CURL* easy, CURLINFO which) {
   return std::chrono::microseconds(time);
 }
 
+std::atomic<int> transfers = 0;  // under way
+
+struct CountTransfer {
+  CountTransfer() { ++transfers; }
+  ~CountTransfer() { --transfers; }
+};
+
 }  // namespace
 
-size_t TransferResult::last_response() const {
-  auto is_status = [](const std::string& line) { return line.rfind("HTTP/", 0) == 0; };
-  auto last = std::find_if(header_lines.rbegin(), header_lines.rend(), is_status);
-  return last == header_lines.rend() ? 0 : static_cast<size_t>(header_lines.rend() - last - 1);
+bool IsTransferring() { return transfers != 0; }
+
+std::span<const std::string> LastHeader(std::span<const std::string> header_lines) {
+  auto is_status = [](const std::string& line) { return line.starts_with("HTTP/"); };
+  auto is_empty = [](const std::string& line) { return line == "\r\n" || line == "\n"; };
+  auto status = std::ranges::find_if(header_lines.rbegin(), header_lines.rend(), is_status);
+  if (status == header_lines.rend()) return {};
+  auto begin = status.base() - 1;
+  auto end = std::find_if(begin, header_lines.end(), is_empty);
+  return {begin, end == header_lines.end() ? end : end + 1};
 }
 
 std::string_view TransferErrorText(int code) {
@@ -167,6 +187,7 @@ std::string_view TransferErrorText(int code) {
 }
 
 TransferResult Transfer(const TransferRequest& request, std::stop_token stop) {
+  CountTransfer count;
   platform::BlockPipeSignal block;
   TransferResult result;
   Easy easy(curl_easy_init());
@@ -181,7 +202,7 @@ TransferResult Transfer(const TransferRequest& request, std::stop_token stop) {
   Reply reply{&result, request.largest_reply};
   char error[CURL_ERROR_SIZE] = "";
   SetOptions(easy.get(), request);
-  SetProxy(easy.get());
+  result.proxy_failed = !SetProxy(easy.get(), request);
   if (request.client_certificate) SetCertificate(easy.get());
   curl_easy_setopt(easy.get(), CURLOPT_HTTPHEADER, headers.get());
   curl_easy_setopt(easy.get(), CURLOPT_CONNECT_TO, connect_to.get());

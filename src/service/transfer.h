@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <span>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -27,6 +28,9 @@ struct TransferRequest {
 
   bool follow_redirects = true;
   bool client_certificate = false;  // shows the one of `OrvaSDKGlobal`
+  /// Goes through the machine's proxy, where it has one for the address. Otherwise only the one of
+  /// `OrvaSDKGlobal` counts.
+  bool system_proxy = false;
   std::chrono::milliseconds connect_limit{15'000};
   std::chrono::milliseconds total_limit{30'000};
   uint64_t largest_reply = 256 << 20;
@@ -40,15 +44,21 @@ struct TransferResult {
   /// status line.
   std::vector<std::string> header_lines;
   std::string effective_url;
-  std::string error;  // what went wrong, for the log
+  std::string error;          // what went wrong, for the log
+  bool proxy_failed = false;  // the library's proxy could not be used: the transfer went without
   std::chrono::microseconds connect_time{};
   std::chrono::microseconds total_time{};
-
-  /// Where the lines of the last response begin: those before it are of redirects and proxies.
-  size_t last_response() const;
 };
 
+/// Ends at once when `stop` is requested, also while a name is looked up.
 TransferResult Transfer(const TransferRequest& request, std::stop_token stop = LibraryStop());
+
+/// The header of the last response, with the empty line at its end: what stands before it is of
+/// redirects and proxies.
+std::span<const std::string> LastHeader(std::span<const std::string> header_lines);
+
+/// Whether any thread is in a transfer, be it one that the library has left behind.
+bool IsTransferring();
 
 /// libcurl's words for a result code.
 std::string_view TransferErrorText(int code);

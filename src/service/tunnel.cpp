@@ -10,7 +10,7 @@
 #include "core/sdk_global.h"
 #include "core/settings.h"
 #include "platform/process.h"
-#include "platform/text.h"
+#include "service/http_text.h"
 #include "service/service_policy.h"
 #include "service/transfer.h"
 
@@ -18,12 +18,6 @@ namespace pelmo {
 namespace {
 
 constexpr uint16_t kUnsaidPort = 80;  // left out of addresses, whatever their scheme
-
-bool SameText(std::string_view a, std::string_view b) {
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](char x, char y) {
-    return platform::LowerAscii(x) == platform::LowerAscii(y);
-  });
-}
 
 /// Programs that are known to get into the way of connections, by their numbers in the settings.
 std::string GetSecuritySoftwareNames() {
@@ -33,7 +27,8 @@ std::string GetSecuritySoftwareNames() {
   std::set<size_t> told;
   for (const std::string& program : platform::RunningPrograms()) {
     for (size_t i = 0; i < known.size(); ++i) {
-      if (SameText(known[i], program) && told.insert(i).second) found += fmt::format("{};", i + 1);
+      if (LowerCase(known[i]) == LowerCase(program) && told.insert(i).second)
+        found += fmt::format("{};", i + 1);
     }
   }
   return found;
@@ -44,6 +39,8 @@ std::string_view WithoutLineEnd(std::string_view line) {
 }
 
 }  // namespace
+
+HttpTunnel::HttpTunnel() : host_(SettingText(Setting::kServiceHost)) {}
 
 std::string HttpTunnel::Url(std::string_view host) const {
   if (port_ == kUnsaidPort) return fmt::format("{}://{}{}", scheme_, host, path_);
@@ -61,10 +58,10 @@ bool HttpTunnel::Request(std::string_view body, std::string* response, InvokeRes
 
   std::string remembered = policy.HasDomainIp(host_) ? policy.GetDomainIp(host_) : std::string();
   bool succeeded = !remembered.empty() && try_target(remembered);
-  if (!succeeded) {
-    if (!remembered.empty()) policy.MarkDomainIpUnavailable(host_, remembered);
-    succeeded = try_target("");
+  if (!succeeded && !remembered.empty() && !IsStopping()) {
+    policy.MarkDomainIpUnavailable(host_, remembered);
   }
+  if (!succeeded) succeeded = try_target("");
   std::vector<std::string> addresses;
   if (!succeeded) policy.GetDomainIpList(host_, &addresses);
   for (const std::string& address : addresses) {
@@ -115,9 +112,11 @@ bool HttpTunnel::RequestHttp(const std::string& address, std::string_view body,
 
   TransferResult result = Transfer(request);
   attempts->push_back({address.empty() ? host_ : address, result.code, result.status});
+  if (result.proxy_failed) ORVA_LOG(kError, "[HttpTunnel]RequestHttp Set curl proxy failed");
   response_headers_.clear();
-  for (size_t i = result.last_response(); i < result.header_lines.size(); ++i) {
-    std::string_view line = WithoutLineEnd(result.header_lines[i]);
+  for (std::string_view line : LastHeader(result.header_lines)) {
+    constexpr size_t kLongestLine = 511;
+    line = WithoutLineEnd(line).substr(0, kLongestLine);
     if (!line.empty()) response_headers_.emplace_back(line);
   }
   *response = std::move(result.body);
@@ -134,8 +133,8 @@ bool HttpTunnel::RequestHttp(const std::string& address, std::string_view body,
       kError,
       "[HttpTunnel]RequestHttp, Request [{}] failed, curl_result = [{}], error_string = [{}], "
       "error_buf = [{}], rsp_code = [{}], effective_url = [{}],ip = [{}], security soft = [{}]",
-      url, result.code, error_text_, result.error, result.status, Redact(result.effective_url),
-      address, GetSecuritySoftwareNames());
+      url, result.code, error_text_, Redact(result.error), result.status,
+      Redact(result.effective_url), address, GetSecuritySoftwareNames());
   if (result.code == 0) {
     std::string trace;
     GetResponseHeader("x-orva-trace-id", &trace);
@@ -150,7 +149,7 @@ bool HttpTunnel::RequestHttp(const std::string& address, std::string_view body,
 bool HttpTunnel::GetResponseHeader(std::string_view name, std::string* value) const {
   for (const std::string& line : response_headers_) {
     size_t colon = line.find(':');
-    if (colon == line.npos || !SameText(std::string_view(line).substr(0, colon), name)) continue;
+    if (colon == line.npos || LowerCase(line.substr(0, colon)) != LowerCase(name)) continue;
     if (value != nullptr) {
       size_t start = colon + 1;
       if (start < line.size() && line[start] == ' ') ++start;

@@ -13,6 +13,8 @@ namespace pelmo {
 
 class HttpTunnel {
  public:
+  HttpTunnel();
+
   void SetScheme(std::string scheme) { scheme_ = std::move(scheme); }
   void SetHost(std::string host) { host_ = std::move(host); }
   void SetPort(uint16_t port) { port_ = port; }

@@ -11,6 +11,7 @@
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
 #include "core/unnamed_results.h"
+#include "link/named_pipe_mgr.h"
 #include "platform/clock.h"
 #include "utils/image_loader.h"
 
@@ -174,12 +175,13 @@ void OrvaUtilsImpl::OutputWarningMessage(uint32_t level, const char* message) {
 
 void OrvaUtilsImpl::SetNamedPipelID(uint32_t pipe_id) {
   ORVA_LOG(kTrace, "[OrvaUtils]SetNamedPipelID, pipe_id = [{}]", pipe_id);
-  pipe_id_ = pipe_id;
+  NamedPipeMgr::Instance().SetOwnPipeId(pipe_id);
 }
 
 uint32_t OrvaUtilsImpl::GetNamedPipeID() const {
-  ORVA_LOG(kTrace, "[OrvaUtils]GetNamedPipeID, pipe_id_ = [{}]", pipe_id_.load());
-  return pipe_id_;
+  const uint32_t pipe_id = NamedPipeMgr::Instance().GetOwnPipeId();
+  ORVA_LOG(kTrace, "[OrvaUtils]GetNamedPipeID, pipe_id_ = [{}]", pipe_id);
+  return pipe_id;
 }
 
 }  // namespace pelmo

@@ -63,7 +63,6 @@ class OrvaUtilsImpl final : public OrvaUtils {
   CrashDataItem* crash_comment_ = nullptr;
   CrashDataItem* crash_detail_ = nullptr;
 
-  std::atomic<std::uint32_t> pipe_id_ = 0;
   std::atomic<std::uint32_t> crash_detail_size_ = 0;  // 0: crash callbacks are off
   std::atomic<bool> use_full_dirty_words_ = false;
   std::atomic<OrvaCrashCallback> crash_callback_ = nullptr;

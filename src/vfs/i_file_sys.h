@@ -56,7 +56,8 @@ class IFileSys {
 
   virtual bool FileExists(std::u16string_view path) = 0;
   virtual bool GetFileInfo(std::u16string_view path, VFSFileInfo* info) = 0;
-  /// Null when the folder is missing or empty; else `info` is the first child.
+  /// Null when the folder is missing or empty; else `info` is the first child. Only a folder that
+  /// is there and cannot be read sets the last error.
   virtual std::unique_ptr<IFileIterator> FindFirstChild(std::u16string_view path,
                                                         VFSFileInfo* info) = 0;
   virtual bool FindNextChild(IFileIterator& iterator, VFSFileInfo* info) = 0;

@@ -1,0 +1,146 @@
+"""What tests ask of the platform, below /sandbox:
+
+  GET  /sandbox/ticket?account=ID          the record of a new ticket: 331 bytes
+  GET  /sandbox/ticket?player=ID&game=ID   the same for a game: 1,107 bytes
+  GET  /sandbox/requests                   what came in, oldest first, but for /sandbox itself
+  GET  /sandbox/reports                    the quality reports
+  POST /sandbox/faults                     how to misbehave from now on: a list of faults
+
+A fault is an object. "do" names one of the functions below. "path" is a part of the paths that it is
+for, "address" and "scheme" where the request must arrive, "times" how often it happens; each may be
+left out. The first fault that fits a request happens.
+
+  [{"do": "delay", "seconds": 3, "path": "GetHvbid"}, {"do": "refuse", "address": "127.0.0.2", "times": 1}]
+"""
+import asyncio
+import secrets
+import sys
+import traceback
+
+from aiohttp import web
+
+from service import tea
+from service.calls import encode_json
+
+
+# ---- faults ------------------------------------------------------------------------------------
+
+async def refuse(request, handler, fault):
+    """Hangs up without a word."""
+    request.transport.abort()
+    return web.Response()
+
+
+async def delay(request, handler, fault):
+    await asyncio.sleep(fault["seconds"])
+    return await handler(request)
+
+
+async def cut(request, handler, fault):
+    """Half of the reply."""
+    whole = await handler(request)
+    response = web.StreamResponse(status=whole.status, headers=whole.headers)
+    response.content_length = len(whole.body)
+    await response.prepare(request)
+    await response.write(whole.body[:len(whole.body) // 2])
+    request.transport.close()
+    return response
+
+
+async def status(request, handler, fault):
+    return web.Response(status=fault.get("status", 500), headers={"x-orva-trace-id": "trace-1"}, text="fault")
+
+
+async def redirect(request, handler, fault):
+    """307 keeps the method and the body, 302 makes a GET of it."""
+    return web.Response(status=fault.get("status", 307), headers={"Location": fault["to"]})
+
+
+async def no_error_header(request, handler, fault):
+    response = await handler(request)
+    del response.headers["X-Orva-Error"]
+    return response
+
+
+async def error(request, handler, fault):
+    """An error of the server's own, in a good reply."""
+    response = await handler(request)
+    response.headers["X-Orva-Error"] = encode_json({"error_code": fault["code"]})
+    return response
+
+
+async def other_key(request, handler, fault):
+    response = await handler(request)
+    response.body = tea.encipher(b"for somebody else", secrets.token_bytes(16))
+    return response
+
+
+async def answer(request, handler, fault):
+    """A message of the test's choice, as a JSON object."""
+    request["answer"] = fault["answer"]
+    return await handler(request)
+
+
+FAULTS = {function.__name__: function for function in (
+    refuse, delay, cut, status, redirect, no_error_header, error, other_key, answer)}
+
+
+# ---- the control interface -----------------------------------------------------------------------
+
+class Control:
+    def __init__(self, tickets):
+        self.tickets = tickets
+        self.faults, self.requests, self.reports = [], [], []
+
+    def routes(self):
+        return [web.get("/sandbox/ticket", self.give_ticket),
+                web.get("/sandbox/requests", lambda _: web.json_response(self.requests)),
+                web.get("/sandbox/reports", lambda _: web.json_response(self.reports)),
+                web.post("/sandbox/faults", self.set_faults)]
+
+    async def give_ticket(self, request):
+        query = request.query
+        user = int(query.get("account") or query["player"])
+        return web.Response(body=self.tickets.issue(user, int(query.get("game", 0))).record())
+
+    async def set_faults(self, request):
+        faults = await request.json()
+        for fault in faults:
+            if fault["do"] not in FAULTS:
+                raise ValueError(f"no fault is called {fault['do']}")
+        self.faults = faults
+        return web.Response()
+
+    def take_fault(self, entry):
+        for fault in self.faults:
+            fits = (fault.get("path", "") in entry["path"] and fault.get("times", 1) > 0
+                    and all(fault.get(key, entry[key]) == entry[key] for key in ("address", "scheme")))
+            if fits:
+                if "times" in fault:
+                    fault["times"] -= 1
+                return fault
+        return None
+
+    @web.middleware
+    async def watch(self, request, handler):
+        """Every request passes here: it is written down, and may meet a fault."""
+        entry = {"address": request.transport.get_extra_info("sockname")[0], "scheme": request.scheme,
+                 "host": request.host, "method": request.method, "path": request.path_qs, "status": 0}
+        fault = None
+        if not request.path.startswith("/sandbox/"):
+            self.requests.append(entry)
+            fault = self.take_fault(entry)
+        try:
+            response = await (FAULTS[fault["do"]](request, handler, fault) if fault else handler(request))
+        except web.HTTPException as exception:
+            entry["status"] = exception.status
+            raise
+        except ValueError as reason:
+            entry["refused"] = str(reason)
+            print(f"service host: refused {request.path}: {reason}", file=sys.stderr, flush=True)
+            response = web.Response(status=400, text=str(reason))
+        except Exception:
+            traceback.print_exc()
+            response = web.Response(status=500, text="a fault of the sandbox")
+        entry["status"] = response.status
+        return response

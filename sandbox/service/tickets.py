@@ -1,0 +1,50 @@
+"""Tickets: who holds one may call the platform's servers. Each has a key of its own for the bodies.
+
+A ticket's record is what a game keeps of it, byte for byte as it travels between processes.
+"""
+import dataclasses
+import itertools
+import secrets
+import struct
+
+ACCOUNT_USER, PLAYER_USER = 1, 2  # whom a ticket names: an account, or its player in a game
+
+ACCOUNT_RECORD = struct.Struct("<IQ16sxH256s5I24s")
+GAME_RECORD = struct.Struct("<QIQ2I2QQ16sxH1024s3I")
+
+
+@dataclasses.dataclass(frozen=True)
+class Ticket:
+    user: int
+    game: int  # 0 for an account's ticket
+    key_id: int
+    key: bytes = dataclasses.field(default_factory=lambda: secrets.token_bytes(16))
+    data: bytes = dataclasses.field(default_factory=lambda: secrets.token_bytes(96))
+
+    def record(self):
+        if self.game:
+            return GAME_RECORD.pack(self.game, 1, self.user, 0, 0, self.user, self.game, self.key_id,
+                                    self.key, len(self.data), self.data, 0, 0, 0)
+        return ACCOUNT_RECORD.pack(0, self.user, self.key, len(self.data), self.data, 0, 0, 1, 0, 0, b"CN")
+
+
+class TicketOffice:
+    def __init__(self):
+        self._issued, self._key_ids = {}, itertools.count(1)
+
+    def issue(self, user, game=0):
+        ticket = Ticket(user, game, next(self._key_ids))
+        self._issued[ticket.data] = ticket
+        return ticket
+
+    def check(self, credential):
+        """The ticket in a call's credential."""
+        of_player = credential["userid_type"] == PLAYER_USER
+        data = credential["encrypted_game_ticket" if of_player else "encrypted_hvb_ticket"]
+        ticket = self._issued.get(data)
+        if ticket is None:
+            raise PermissionError("the credential holds no ticket of ours")
+        claimed = credential["userid"], credential["gameid"], credential["keyid"] if of_player else ticket.key_id
+        if claimed != (ticket.user, ticket.game, ticket.key_id):
+            raise PermissionError("the credential names another user, game or key than its ticket")
+        return ticket

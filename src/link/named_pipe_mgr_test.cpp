@@ -1,0 +1,173 @@
+#include "link/named_pipe_mgr.h"
+
+#include <gtest/gtest.h>
+
+#include "core/common_info.h"
+#include "core/sdk_global.h"
+#include "link/cs_protocol_adaptor.h"
+#include "link/dedicated_server_mgr.h"
+#include "link/link_testing.h"
+#include "sdk/modules/orva_protocol/orva_game_message.pb.h"
+
+namespace pelmo {
+namespace {
+
+using namespace ::orva::orva_game_protocol;
+
+/// The other end of a game pipe, in Python: echoes packages until it hears "stop". The ways to
+/// connect are those of the host: sliced, duplex or split.
+const std::string kGuest = R"EOF(-c '
+import os, socket, sys, threading
+scope, user = os.environ["ORVA_SCOPE"], os.getuid()
+def connect(name):
+    link = socket.socket(socket.AF_UNIX, socket.SOCK_SEQPACKET)
+    link.connect(f"\0{scope}/{user}/pipe/{name}")
+    return link
+way, number = sys.argv[1:]
+if way == "split":
+    read = connect("orva_named_pipe_host_" + number)
+    write = connect("orva_named_pipe_guest_" + number)
+else:
+    read = write = connect(("orva_pipe_" if way == "sliced" else "orva_named_pipe_") + number)
+def echo():
+    while data := read.recv(102400):
+        write.send(data)
+    print("closed", flush=True)
+threading.Thread(target=echo, daemon=True).start()
+print("connected", flush=True)
+for line in sys.stdin:
+    write.send(bytes.fromhex(line))
+os._exit(0)
+' )EOF";
+
+struct Listener : INamedPipeListener {
+  void OnReceiveGamePackage(uint32_t pipe_id, const GameMessage& package) override {
+    pipe = pipe_id;
+    numbers.push_back(package.game_server_initialize_result().channel_id());
+  }
+  void Update(uint32_t) override { ++connections; }
+
+  uint32_t pipe = 0;
+  int connections = 0;
+  std::vector<uint32_t> numbers;
+};
+
+OrvaGameMessage Numbered(uint32_t number, size_t size = 0) {
+  OrvaGameMessage package;
+  package.set_cmd(ORVA_GT_GAME_SERVER_INITIALIZE_RESULT);
+  auto& result = *package.mutable_game_server_initialize_result();
+  result.set_channel_id(number);
+  result.set_game_id(1);
+  result.set_result(0);
+  if (size > 0) package.mutable_cs_protocol_request()->set_data(std::string(size, 'x'));
+  if (size > 0) package.mutable_cs_protocol_request()->set_game_id(1);
+  if (size > 0) package.mutable_cs_protocol_request()->set_method("m");
+  return package;
+}
+
+class GamePipeTest : public testing::TestWithParam<const char*> {
+ protected:
+  GamePipeTest() {
+    Manager().AddListener(listener_);
+    OrvaSDKGlobal::Instance().SetOrvaSDKType(kGameSide);
+  }
+  static NamedPipeMgr& Manager() { return NamedPipeMgr::Instance(); }
+
+  const uint32_t pipe_ = kLastGamePipe + 7;
+  std::shared_ptr<Listener> listener_ = std::make_shared<Listener>();
+};
+
+TEST_P(GamePipeTest, CarriesPackagesBothWaysInOrder) {
+  ASSERT_TRUE(Manager().AddPipe(pipe_));
+  EXPECT_FALSE(Manager().SendPackage(pipe_, Numbered(0))) << "nobody is there yet";
+  Program guest(kGuest + GetParam() + " " + std::to_string(pipe_));
+  ASSERT_TRUE(PumpUntil([&] { return listener_->connections == 1; }));
+
+  constexpr uint32_t kCount = 12'000;  // some of them large, and more than the pipe holds
+  std::vector<uint32_t> expected;
+  for (uint32_t i = 1; i <= kCount; ++i) {
+    ASSERT_TRUE(Manager().SendPackage(pipe_, Numbered(i, i % 100 == 0 ? 100'000 : 0)));
+    expected.push_back(i);
+  }
+  EXPECT_FALSE(Manager().SendPackage(pipe_, Numbered(1, 102'400))) << "too large";
+  EXPECT_TRUE(PumpUntil([&] { return listener_->numbers.size() == kCount; }));
+  EXPECT_TRUE(listener_->numbers == expected);
+  EXPECT_EQ(listener_->pipe, pipe_);
+
+  guest.Stop();
+  EXPECT_TRUE(PumpUntil([&] { return !Manager().IsPipeAvailable(pipe_); }));
+}
+
+INSTANTIATE_TEST_SUITE_P(Ways, GamePipeTest, testing::Values("sliced", "duplex", "split"));
+
+TEST_F(GamePipeTest, PassesOverWhatItCannotRead) {
+  ASSERT_TRUE(Manager().AddPipe(pipe_));
+  Program guest(kGuest + "sliced " + std::to_string(pipe_));
+  const std::string good = Numbered(5).SerializeAsString();
+  auto frame = [](uint32_t size, uint32_t zero, const std::string& body) {
+    return ByteWriter().U32(size).U32(zero).Bytes(body).Take();
+  };
+  const auto size = static_cast<uint32_t>(good.size());
+  for (const std::string& packet :
+       {std::string("short"), frame(size + 1, 0, good), frame(3, 0, "abc"),
+        frame(size, 1, good) + frame(size, 0, good) + frame(size, 0, good)}) {
+    guest.Say(BytesToHexString(packet));
+  }
+  EXPECT_TRUE(PumpUntil([&] { return listener_->numbers.size() == 2; }));
+  EXPECT_TRUE(Manager().IsPipeAvailable(pipe_));
+}
+
+TEST_F(GamePipeTest, ReachesAGameThroughItsProcesses) {
+  const uint32_t own = platform::CurrentProcessId() + kFirstGamePipe;
+  ASSERT_TRUE(Manager().AddPipe(own));
+  Program guest(kGuest + "sliced " + std::to_string(own));
+  ASSERT_TRUE(PumpUntil([&] { return listener_->connections == 1; }));
+  for (uint32_t pipe : {2'000'123 + kFirstGamePipe, own, 0u}) {
+    EXPECT_TRUE(Manager().SendPackage(pipe, Numbered(pipe))) << pipe;
+  }
+  EXPECT_FALSE(Manager().SendPackage(kLastGamePipe + 1, Numbered(1)));
+  EXPECT_TRUE(PumpUntil([&] { return listener_->numbers.size() == 3; }));
+
+  OrvaSDKGlobal::Instance().SetOrvaSDKType(kPlatformSide);
+  EXPECT_FALSE(Manager().SendPackage(2'000'123 + kFirstGamePipe, Numbered(1)));
+  OrvaSDKGlobal::Instance().SetGameProcess(2'000'123, {platform::CurrentProcessId()});
+  EXPECT_TRUE(Manager().SendPackage(2'000'123 + kFirstGamePipe, Numbered(1)));
+}
+
+/// What a dedicated server does when a game has started it with the library's switches.
+const std::string kServer = R"EOF(-c '
+import os, socket, struct, sys
+channel = int(sys.argv[1].split("=")[-1])
+scope, user = os.environ["ORVA_SCOPE"], os.getuid()
+block = open(f"/dev/shm/{scope}.{user}.Orva.SharedMemory.2000123", "rb").read()
+print(len(block), struct.unpack("<I", block[:4])[0], block[4:].decode("utf-16-le").split("\0")[0])
+pipe = socket.socket(socket.AF_UNIX, socket.SOCK_SEQPACKET)
+pipe.connect(f"\0{scope}/{user}/pipe/orva_pipe_{channel}")
+info = pipe.recv(102400)
+print("info", b"127.0.0.9" in info, flush=True)
+def varint(n):
+    return bytes([n & 127 | 128]) + varint(n >> 7) if n > 127 else bytes([n])
+result = b"\x08" + varint(channel) + b"\x10" + varint(2000123) + b"\x18\x00"
+body = b"\x08" + varint(1009) + varint(29 << 3 | 2) + varint(len(result)) + result
+pipe.send(struct.pack("<2I", len(body), 0) + body)
+sys.stdin.read()
+' )EOF";
+
+TEST_F(GamePipeTest, StartsADedicatedServer) {
+  CommonInfo::Instance().SetWStringValue(WideKey::kGameFolder, u"C:\\games\\one");
+  CommonInfo::Instance().SetStringValue(TextKey::kServiceHost, "127.0.0.9");
+  OrvaDedicatedServerMgr::Instance().Initialize();
+  OrvaBaseString parameters;
+  EXPECT_EQ(OrvaDedicatedServerMgr::Instance().GetLaunchDedicatedServerParam(0, &parameters),
+            kFailure);
+  ASSERT_EQ(OrvaDedicatedServerMgr::Instance().GetLaunchDedicatedServerParam(2000123, &parameters),
+            kSuccess);
+  const std::string switches = parameters.text();
+  Program server(kServer + switches.substr(switches.rfind(' ')));
+  EXPECT_TRUE(PumpUntil([&] { return listener_->numbers.size() == 1; })) << parameters.text();
+  EXPECT_TRUE(server.Heard("524 2 C:\\games\\one\\orva_sdk_hvb_platform.dll"));
+  EXPECT_TRUE(server.Heard("info True"));
+}
+
+}  // namespace
+}  // namespace pelmo

@@ -1,0 +1,70 @@
+// For tests: a second process, and a folder that goes with the test.
+#pragma once
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdlib>
+#include <filesystem>
+#include <functional>
+#include <string>
+#include <utility>
+
+namespace pelmo::platform {
+
+class ChildProcess {
+ public:
+  /// `work` calls its argument when the parent may go on.
+  explicit ChildProcess(const std::function<int(const std::function<void()>&)>& work) {
+    if (pipe2(ready_, O_CLOEXEC) != 0) std::abort();
+    id_ = fork();
+    if (id_ == 0) {
+      _exit(work([this] { [[maybe_unused]] ssize_t count = write(ready_[1], "", 1); }));
+    }
+    close(ready_[1]);
+  }
+  ~ChildProcess() {
+    if (id_ > 0) Kill();
+    close(ready_[0]);
+  }
+  ChildProcess(const ChildProcess&) = delete;
+  ChildProcess& operator=(const ChildProcess&) = delete;
+
+  /// False when the child ended without a word.
+  bool WaitUntilReady() {
+    char byte;
+    return read(ready_[0], &byte, 1) == 1;
+  }
+  /// What `work` returned; -1 when it crashed.
+  int Wait() {
+    int status = 0;
+    waitpid(std::exchange(id_, 0), &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+  }
+  void Kill() {
+    kill(id_, SIGKILL);
+    Wait();
+  }
+
+ private:
+  int ready_[2];
+  pid_t id_;
+};
+
+class FolderTest : public testing::Test {
+ protected:
+  FolderTest() {
+    std::string path = testing::TempDir() + "orva_platform_XXXXXX";
+    folder_ = mkdtemp(path.data());
+  }
+  ~FolderTest() override { std::filesystem::remove_all(folder_); }
+
+  std::string Path(const std::string& name) const { return folder_ + "/" + name; }
+
+  std::string folder_;
+};
+
+}  // namespace pelmo::platform

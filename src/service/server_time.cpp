@@ -1,0 +1,68 @@
+#include "service/server_time.h"
+
+#include <atomic>
+
+#include "base/log.h"
+#include "base/task.h"
+#include "base/text_number.h"
+#include "core/sdk_global.h"
+#include "platform/clock.h"
+#include "service/service_invoke.h"
+#include "service/tunnel.h"
+
+namespace pelmo {
+namespace {
+
+/// One pair, so that nobody combines a new time with an old one.
+struct Measurement {
+  uint32_t server = 0;  // 0: none yet
+  uint32_t local = 0;
+};
+std::atomic<Measurement> measured;
+
+}  // namespace
+
+uint32_t GetServerTime() {
+  const auto now = static_cast<uint32_t>(platform::UnixSeconds());
+  const Measurement last = measured;
+  if (last.server != 0) return last.server + (now - last.local);
+  QueryServerTimeAsync();
+  return now;
+}
+
+void QueryServerTimeAsync() {
+  if (!OrvaSDKGlobal::Instance().IsPlatformOffline()) PostAsyncTask([] { DoQueryServerTime(); });
+}
+
+void DoQueryServerTime() {
+  constexpr int kTimeoutSeconds = 15;
+  HttpTunnel tunnel;  // always to port 80
+  tunnel.SetScheme(ServiceInvoke::GetServiceScheme());
+  tunnel.SetHost(ServiceInvoke::GetServiceHost());
+  tunnel.SetMethod("GET");
+  tunnel.SetPath("/web/server/unix_time");
+
+  const int64_t start = platform::UnixSeconds();
+  std::string reply;
+  if (!tunnel.Request("", &reply, nullptr, kTimeoutSeconds)) return;
+  if (reply.empty()) {
+    ORVA_LOG(kError, "[OrvaShare]DoQueryServerTime, response data is empty");
+    return;
+  }
+  const int64_t end = platform::UnixSeconds();
+  const uint32_t server_time = ReadServerTime(reply, end - start);
+  if (server_time == 0) {
+    ORVA_LOG(kError, "[OrvaShare]DoQueryServerTime, get server time failed");
+    return;
+  }
+  measured = {server_time, static_cast<uint32_t>(end)};
+  ORVA_LOG(kTrace, "[OrvaShare]DoQueryServerTime, server_time = [{}]", server_time);
+}
+
+uint32_t ReadServerTime(std::string_view reply, int64_t seconds_taken) {
+  const std::optional<LeadingNumber> number = ReadLeadingNumber(reply);
+  if (!number || number->value == 0 || number->value > UINT32_MAX) return 0;
+  return static_cast<uint32_t>(number->value + static_cast<uint64_t>(seconds_taken / 2));
+}
+
+}  // namespace pelmo

@@ -1,0 +1,366 @@
+// Archives as programs use them: packed by the command, mounted by a host, changed while others
+// read, and left behind by writers that died at any point of their work.
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/syscall.h>
+
+#include <map>
+#include <random>
+#include <vector>
+
+#include "platform/file.h"
+#include "platform/process_testing.h"
+#include "platform/text.h"
+#include "vfs/error.h"
+#include "vfs/facade.h"
+#include "vfs/path.h"
+#include "vfs/pool.h"
+#include "vfs/v_file_sys.h"
+#include "vfs/vfs_helper.h"
+
+// How a process dies. The library's calls to the system come through here: one of them is the last
+// one, and may be done in part only.
+
+namespace {
+
+enum class Death { kKilled, kPowerCut };
+
+struct Change {
+  off_t at;
+  std::string bytes;
+  bool is_truncation = false;
+};
+
+/// What a file was when it was last known to be on the medium, and what was done to it since.
+struct Unsynced {
+  std::string content;
+  std::vector<Change> changes;
+};
+
+struct Fate {
+  int steps_left = 0;  // 0: this process lives on
+  Death death = Death::kKilled;
+  std::minstd_rand random;
+  std::map<std::string, Unsynced> files;
+} fate;
+
+std::string PathOf(int file) {
+  return std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file));
+}
+
+std::string Content(const std::string& path) {
+  std::string content(std::filesystem::file_size(path), '\0');
+  std::FILE* file = std::fopen(path.c_str(), "rb");
+  content.resize(std::fread(content.data(), 1, content.size(), file));
+  std::fclose(file);
+  return content;
+}
+
+Unsynced& UnsyncedOf(int file) {
+  const std::string path = PathOf(file);
+  const auto [known, is_new] = fate.files.try_emplace(path);
+  if (is_new) known->second.content = Content(path);
+  return known->second;
+}
+
+/// Of what was never synced, any sector may have reached the medium or not.
+void LosePower() {
+  constexpr size_t kSector = 512;
+  for (auto& [path, file] : fate.files) {
+    std::string content = file.content;
+    for (const Change& change : file.changes) {
+      if (change.is_truncation) {
+        if (fate.random() % 2 == 0) content.resize(change.at);
+        continue;
+      }
+      for (size_t done = 0; done < change.bytes.size(); done += kSector) {
+        const std::string sector = change.bytes.substr(done, kSector);
+        if (fate.random() % 2 == 0) continue;
+        content.resize(std::max(content.size(), change.at + done + sector.size()));
+        content.replace(change.at + done, sector.size(), sector);
+      }
+    }
+    std::FILE* out = std::fopen(path.c_str(), "wb");
+    if (out == nullptr) continue;  // deleted meanwhile
+    std::fwrite(content.data(), 1, content.size(), out);
+    std::fclose(out);
+  }
+}
+
+void Step() {
+  if (fate.steps_left == 0 || --fate.steps_left > 0) return;
+  if (fate.death == Death::kPowerCut) LosePower();
+  kill(getpid(), SIGKILL);
+}
+
+}  // namespace
+
+extern "C" ssize_t pwrite(int file, const void* data, size_t size, off_t at) {
+  if (fate.steps_left == 1) {  // half of it
+    syscall(SYS_pwrite64, file, data, fate.random() % (size + 1), at);
+  }
+  if (fate.steps_left > 0 && fate.death == Death::kPowerCut) {
+    UnsyncedOf(file).changes.push_back({at, std::string(static_cast<const char*>(data), size)});
+  }
+  Step();
+  return syscall(SYS_pwrite64, file, data, size, at);
+}
+
+extern "C" int ftruncate(int file, off_t size) noexcept {
+  if (fate.steps_left > 0 && fate.death == Death::kPowerCut) {
+    UnsyncedOf(file).changes.push_back({size, {}, true});
+  }
+  Step();
+  return static_cast<int>(syscall(SYS_ftruncate, file, size));
+}
+
+extern "C" int fdatasync(int file) {
+  Step();
+  if (fate.steps_left > 0 && fate.death == Death::kPowerCut) fate.files.erase(PathOf(file));
+  return 0;  // nobody cuts the power of this machine
+}
+
+extern "C" int unlink(const char* path) noexcept {
+  Step();
+  fate.files.erase(path);
+  return static_cast<int>(syscall(SYS_unlink, path));
+}
+
+namespace pelmo::vfs {
+namespace {
+
+using platform::ChildProcess;
+using platform::ToUtf8;
+using platform::ToWide;
+
+using Contents = std::map<std::string, std::string>;  // by path; folders end in "\"
+
+std::string ReadAll(VFS& vfs, const std::u16string& path) {
+  const uint32_t file = vfs.OpenFile(path.c_str());
+  if (file == 0) return "(cannot be opened)";
+  std::string content(vfs.GetFileSize(file), '\0');
+  uint32_t read = 0;
+  const auto size = static_cast<uint32_t>(content.size());
+  const bool whole = size == 0 || (vfs.ReadFile(file, content.data(), size, &read) && read == size);
+  return vfs.CloseFile(file) && whole ? content : "(cannot be read)";
+}
+
+void Collect(VFS& vfs, const std::u16string& folder, Contents* contents) {
+  VFSFileInfo info;
+  const uint32_t listing = vfs.FindFirstChild(folder.c_str(), &info);
+  for (bool more = listing != 0; more; more = vfs.FindNextChild(listing, &info)) {
+    const std::u16string path = folder + u"\\" + info.name;
+    if (info.is_folder()) {
+      (*contents)[ToUtf8(path) + "\\"];
+      Collect(vfs, path, contents);
+    } else {
+      (*contents)[ToUtf8(path)] = ReadAll(vfs, path);
+    }
+  }
+  if (listing != 0) vfs.FindClose(listing);
+}
+
+/// What a package holds for somebody who mounts it now. Nothing when it cannot be mounted.
+Contents ContentsOf(const std::string& package, bool read_only = true) {
+  VFSHelper vfs;
+  vfs.Init(0);
+  Contents contents;
+  if (vfs.Mount(ToWide(package).c_str(), u"p", nullptr, 0, read_only) == 0) return contents;
+  contents["\\"];
+  Collect(vfs, u"p", &contents);
+  return contents;
+}
+
+std::string RandomText(std::minstd_rand& random, size_t size) {
+  std::string text;
+  while (text.size() < size) text += "word " + std::to_string(random() % 300) + "\n";
+  text.resize(size);
+  return text;
+}
+
+bool PutFile(VFS& vfs, uint32_t root, const std::u16string& path, std::minstd_rand& random) {
+  const std::string text = RandomText(random, 1 + random() % 15'000);
+  const auto size = static_cast<uint32_t>(text.size());
+  const uint32_t filters[] = {0xFFFFFFFF, 1, 2, 3};
+  const uint32_t piece = random() % 2 * 4096;
+  if (!vfs.CreateFile(root, path.c_str(), false, filters[random() % 4], piece)) return false;
+  if (piece == 0) return vfs.AppendFile(root, path.c_str(), text.data(), size);
+  for (uint32_t done = 0; done < size; done += piece) {
+    const uint32_t part = std::min(piece, size - done);
+    if (!vfs.AppendFile(root, path.c_str(), text.data() + done, part, size)) return false;
+  }
+  return true;
+}
+
+/// Replaces, adds and removes files. The same seed does the same.
+bool ChangePackage(const std::string& package, uint32_t seed) {
+  VFSHelper vfs;
+  const uint32_t root =
+      vfs.Init(0) ? vfs.Mount(ToWide(package).c_str(), u"p", nullptr, 0, false) : 0;
+  if (root == 0) return false;
+  std::minstd_rand random(seed);
+  for (int i = 0; i < 6; ++i) {
+    const std::u16string path =
+        ToWide("d" + std::to_string(random() % 2) + "\\f" + std::to_string(random() % 6));
+    if (vfs.FileExists((u"p\\" + path).c_str()) && !vfs.DeleteFile(root, path.c_str()))
+      return false;
+    if (random() % 3 != 0 && !PutFile(vfs, root, path, random)) return false;
+  }
+  return vfs.Unmount(root);
+}
+
+bool MakePackage(const std::string& package) {
+  VFSHelper vfs;
+  const PackageParameters parameters{.block_size = 512};
+  const uint32_t root = vfs.CreateVFSFile(ToWide(package).c_str(), &parameters, u"p");
+  std::minstd_rand random(1);
+  for (int i = 0; i < 8; ++i) {
+    if (!PutFile(vfs, root, ToWide(fmt::format("d{}\\f{}", i % 2, i)), random)) return false;
+  }
+  return vfs.Unmount(root);
+}
+
+class ArchivesTest : public platform::FolderTest {
+ protected:
+  void Write(const std::string& name, std::string_view content) {
+    std::filesystem::create_directories(std::filesystem::path(Path(name)).parent_path());
+    ASSERT_TRUE(platform::ReplaceFile(Path(name), content));
+  }
+
+  /// Lets a process work until its step number `step`. False when it came to its end before.
+  template <typename Work>
+  static bool DiesAt(int step, Death death, uint32_t seed, const Work& work) {
+    ChildProcess child([&](const auto&) {
+      fate.steps_left = step;
+      fate.death = death;
+      fate.random.seed(seed);
+      return work() ? 0 : 1;
+    });
+    const int status = child.Wait();
+    EXPECT_NE(status, 1) << "the work failed by itself";
+    return status == -1;
+  }
+};
+
+int OrvaVfs(const std::string& arguments) {
+  return std::system((ORVA_VFS " " + arguments + " > /dev/null 2>&1").c_str());
+}
+
+TEST_F(ArchivesTest, ServeTheUiHostWhatWasPacked) {
+  std::minstd_rand random(3);
+  const Contents expected = {{"qmf_ui\\init.lua", "print('hello')"},
+                             {"qmf_ui\\layout\\", ""},
+                             {"qmf_ui\\layout\\main.xml", RandomText(random, 300'000)},
+                             {"qmf_ui\\layout\\empty.xml", ""},
+                             {"qmf_ui\\\u56fe.png", RandomText(random, 70'000)}};
+  for (const auto& [path, content] : expected) {
+    std::string name = path.substr(7);
+    std::ranges::replace(name, '\\', '/');
+    if (!name.ends_with('/')) Write("ui/" + name, content);
+  }
+  for (const std::string options : {"", " --filter none", " --filter lzma --key secret"}) {
+    ASSERT_EQ(OrvaVfs("pack " + Path("ui") + " " + Path("Vandu/qmf_ui.vfs") + options), 0);
+    const bool has_key = options.ends_with("secret");
+
+    VFS* vfs = VFSHelper::CreateVFS();
+    ASSERT_TRUE(vfs->Init(0));
+    VFS_SetUseMemPool(false);
+    ASSERT_NE(vfs->Mount(ToWide(Path("Vandu\\qmf_ui.vfs")).c_str(), u"qmf_ui",
+                         has_key ? "secret" : nullptr, has_key ? 6 : 0, true),
+              0u);
+    Contents found;
+    Collect(*vfs, u"qmf_ui", &found);
+    EXPECT_EQ(found, expected);
+    EXPECT_EQ(ReadAll(*vfs, u"QMF_UI/Init.LUA"), "print('hello')");
+    EXPECT_TRUE(vfs->Uninit());
+    EXPECT_TRUE(VFSHelper::DestroyVFS(vfs));
+  }
+  EXPECT_NE(OrvaVfs("extract " + Path("Vandu/qmf_ui.vfs") + " " + Path("out")), 0)
+      << "without its key";
+  ASSERT_EQ(OrvaVfs("extract " + Path("Vandu/qmf_ui.vfs") + " " + Path("out") + " --key secret"),
+            0);
+  EXPECT_EQ(std::system(("diff -r " + Path("ui") + " " + Path("out")).c_str()), 0);
+}
+
+/// A reader sees one state from its mount to its end, whatever others try.
+TEST_F(ArchivesTest, ChangeOnlyWhenNobodyReads) {
+  const std::string package = Path("a.vfs"), stop = Path("stop");
+  ASSERT_TRUE(MakePackage(package));
+  const Contents before = ContentsOf(package);
+  ASSERT_GT(before.size(), 8u);
+
+  ChildProcess reader([&](const std::function<void()>& ready) {
+    VFSHelper vfs;
+    vfs.Init(0);
+    if (vfs.Mount(ToWide(package).c_str(), u"p", nullptr, 0, true) == 0) return 1;
+    ready();
+    Contents seen;
+    do {
+      seen = {{"\\", ""}};
+      Collect(vfs, u"p", &seen);
+    } while (seen == before && !platform::FileExists(stop));
+    return seen == before ? 0 : 2;
+  });
+  ASSERT_TRUE(reader.WaitUntilReady());
+  EXPECT_FALSE(ChangePackage(package, 5));
+  EXPECT_EQ(GetLastError(), kErrorOpen);
+  EXPECT_EQ(ContentsOf(package), before);
+  Write("new/f", "packed anew");
+  EXPECT_EQ(OrvaVfs("pack " + Path("new") + " " + package), 0)
+      << "this replaces the file as a whole";
+  Write("stop", "");
+  EXPECT_EQ(reader.Wait(), 0);
+  EXPECT_EQ(ContentsOf(package).at("p\\f"), "packed anew");
+
+  // A package that is being written is not taken for one that was left behind.
+  ChildProcess writer([&](const std::function<void()>& ready) {
+    VFSHelper vfs;
+    vfs.Init(0);
+    const uint32_t root = vfs.Mount(ToWide(package).c_str(), u"p", nullptr, 0, false);
+    if (!vfs.CreateFile(root, u"g", false, 0, 0) || !vfs.AppendFile(root, u"g", "g", 1)) return 1;
+    ready();
+    while (platform::FileExists(stop)) usleep(1000);
+    return vfs.Unmount(root) ? 0 : 2;
+  });
+  ASSERT_TRUE(writer.WaitUntilReady());
+  EXPECT_EQ(ContentsOf(package), Contents());
+  EXPECT_EQ(GetLastError(), kErrorOpen);
+  platform::DeleteFile(stop);
+  EXPECT_EQ(writer.Wait(), 0);
+  EXPECT_EQ(ContentsOf(package).at("p\\g"), "g");
+}
+
+TEST_F(ArchivesTest, HoldTheOldOrTheNewWhereverAWriterDies) {
+  const std::string package = Path("a.vfs"), copy = Path("b.vfs");
+  ASSERT_TRUE(MakePackage(package));
+  int deaths = 0, kept = 0;
+  for (uint32_t seed = 1; seed <= 6; ++seed) {
+    const Death death = seed % 2 == 0 ? Death::kPowerCut : Death::kKilled;
+    const Contents before = ContentsOf(package);
+    const std::string old_bytes = *platform::ReadWholeFile(package);
+    ASSERT_TRUE(ChangePackage(package, seed));
+    const Contents after = ContentsOf(package);
+    ASSERT_NE(before, after);
+
+    for (int step = 1;; ++step) {
+      const std::string place = fmt::format("seed {}, step {}", seed, step);
+      ASSERT_TRUE(platform::ReplaceFile(copy, old_bytes));
+      if (!DiesAt(step, death, seed * 1000 + step, [&] { return ChangePackage(copy, seed); }))
+        break;
+      ++deaths;
+      // The one who repairs it may die as well.
+      if (step % 3 == 0) {
+        DiesAt(1 + step % 7, death, step, [&] { return !ContentsOf(copy).empty(); });
+      }
+      const Contents found = ContentsOf(copy, step % 2 == 0);
+      ASSERT_TRUE(found == before || found == after) << place;
+      kept += found == before;
+    }
+  }
+  EXPECT_GT(deaths, 200);
+  EXPECT_GT(deaths, kept) << "none came as far as the new contents";
+}
+
+}  // namespace
+}  // namespace pelmo::vfs
