@@ -40,22 +40,32 @@ uint64_t WorkBytes(uint64_t from_width, uint64_t from_height, uint64_t width, ui
 }
 
 /// What stb_image can be trusted with. It would ask for gigabytes when a few bytes claim to be a
-/// huge picture, and takes the pixels of a 16-bit PNM for bytes, and reads beyond them.
-bool IsSound(const stbi_uc* bytes, int size) {
+/// huge picture, and takes the pixels of a 16-bit PNM for bytes, and reads beyond them. Where a PNM
+/// ends early it would show whatever was in memory: the missing pixels come from `padded`.
+bool MakeSound(std::string_view* encoded, std::string* padded) {
+  const auto* bytes = reinterpret_cast<const stbi_uc*>(encoded->data());
+  const int size = static_cast<int>(encoded->size());
   int width = 0;
   int height = 0;
   int channels = 0;
-  return stbi_info_from_memory(bytes, size, &width, &height, &channels) &&
-         int64_t{width} * height <= kMaxDecodedPixels &&
-         !(bytes[0] == 'P' && stbi_is_16_bit_from_memory(bytes, size));
+  if (!stbi_info_from_memory(bytes, size, &width, &height, &channels)) return false;
+  const int64_t pixels = int64_t{width} * height;
+  if (pixels > kMaxDecodedPixels) return false;
+  if (bytes[0] != 'P') return true;
+
+  if (stbi_is_16_bit_from_memory(bytes, size)) return false;
+  padded->reserve(encoded->size() + pixels * channels);
+  padded->append(*encoded).append(pixels * channels, '\0');
+  *encoded = *padded;
+  return encoded->size() <= kMaxImageBytes;
 }
 
 bool Decode(std::string_view encoded, OrvaImageData* image) {
-  if (encoded.size() > kMaxImageBytes) return false;
+  std::string padded;
+  if (encoded.size() > kMaxImageBytes || !MakeSound(&encoded, &padded)) return false;
+
   const auto* bytes = reinterpret_cast<const stbi_uc*>(encoded.data());
   const int size = static_cast<int>(encoded.size());
-  if (!IsSound(bytes, size)) return false;
-
   int width = 0;
   int height = 0;
   int channels = 0;

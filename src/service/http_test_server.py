@@ -30,6 +30,7 @@ def read_request(connection):
 
 def serve(connection):
     address = connection.getsockname()[0]
+    connection.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
     if connection.recv(1, socket.MSG_PEEK) == b"\x16":
         connection = tls.wrap_socket(connection, server_side=True)
     request = read_request(connection)

@@ -83,10 +83,11 @@ List MakeList(const std::vector<std::string>& lines) {
 
 void SetCertificate(CURL* easy) {
   CertificateInfo info = OrvaSDKGlobal::Instance().GetCertificateInfo();
-  if (info.certificate_file.empty()) return;
   curl_easy_setopt(easy, CURLOPT_KEYPASSWD, info.key_password.c_str());
-  curl_easy_setopt(easy, CURLOPT_SSLCERT, platform::SystemPath(info.certificate_file).c_str());
-  curl_easy_setopt(easy, CURLOPT_SSLKEY, platform::SystemPath(info.key_file).c_str());
+  for (const auto& [option, file] : {std::pair(CURLOPT_SSLCERT, info.certificate_file),
+                                     std::pair(CURLOPT_SSLKEY, info.key_file)}) {
+    if (!file.empty()) curl_easy_setopt(easy, option, platform::SystemPath(file).c_str());
+  }
 }
 
 /// False when the library has a proxy that cannot be used.

@@ -27,8 +27,8 @@ std::string GetSecuritySoftwareNames() {
   std::set<size_t> told;
   for (const std::string& program : platform::RunningPrograms()) {
     for (size_t i = 0; i < known.size(); ++i) {
-      if (LowerCase(known[i]) == LowerCase(program) && told.insert(i).second)
-        found += fmt::format("{};", i + 1);
+      if (LowerCase(known[i]) != LowerCase(program)) continue;
+      if (told.insert(i).second) found += fmt::format("{};", i + 1);
     }
   }
   return found;

@@ -359,10 +359,10 @@ bool VFSHelper::CopyTree(MountInfo& from, const std::u16string& source, const VF
 
   bool success = copy(source, info, target);
   for (; success && !folders.empty(); folders.pop_front()) {
-    const auto& [folder, new_folder] = folders.front();
-    success = ForEachChild(*from.file_sys, folder,
+    const auto& folder = folders.front();
+    success = ForEachChild(*from.file_sys, folder.first,
                            [&](const std::u16string& path, const VFSFileInfo& child) {
-                             return copy(path, child, VFS_JoinPath(new_folder, child.name));
+                             return copy(path, child, VFS_JoinPath(folder.second, child.name));
                            });
   }
   return success;

@@ -1,0 +1,112 @@
+// Feeds the package reader with whatever a fuzzer comes up with (see CMakeLists.txt).
+//
+// Ciphers and check sums would keep nearly every change away from the code behind them. So the
+// input is a package in the clear: numbers of the head, records, names, and the rest of the file.
+// It is put together here, as somebody with the key would.
+#include <zlib.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+#include "base/byte_reader.h"
+#include "platform/file.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "vfs/v_file_sys.h"
+
+namespace pelmo::vfs {
+namespace {
+
+std::string SealRecord(ByteView plain, AESFilter& cipher) {
+  Buffer sealed;
+  if (!cipher.Encode(plain, &sealed)) return {};
+  const auto crc = static_cast<uint32_t>(
+      crc32(0, reinterpret_cast<const Bytef*>(plain.data()), static_cast<uInt>(plain.size())));
+  return ByteWriter().U16(static_cast<uint16_t>(sealed.size())).U32(crc).Bytes(sealed).Take();
+}
+
+/// Input: u8 block size / 32, u8 records, u16 size of the names, u32 first free run; then the
+/// records of 29 bytes, the names as the table holds them, and the block area.
+std::string Assemble(ByteView input) {
+  constexpr size_t kRecordSize = 29;
+  static AESFilter& cipher = *new AESFilter;
+  cipher.SetKey(DefaultKey());
+
+  ByteReader in(input);
+  PackageHead head{.data_offset = kHeadSize, .key_digest = MakeKeyDigest(DefaultKey())};
+  head.name_table_coding = 0;
+  head.block_size = in.U8() * 32u;
+  const uint8_t records = in.U8();
+  const uint16_t names_size = in.U16();
+  head.fbl_offset = in.U32();
+  std::string fdt;
+  for (int i = 0; i < records && in.left() >= kRecordSize; ++i) {
+    fdt += SealRecord(in.Bytes(kRecordSize), cipher);
+  }
+  const std::string names(in.Text(std::min<size_t>(names_size, in.left())));
+  const std::string blocks(in.Text(in.left()));
+  head.fdt_offset = kHeadSize + blocks.size();
+  head.fdt_size = static_cast<uint32_t>(fdt.size());
+  head.name_table_offset = head.fdt_offset + fdt.size();
+  head.name_table_size = static_cast<uint32_t>(names.size());
+  return PackHead(head) + blocks + fdt + names;
+}
+
+void ReadEverything(VFileSys& package, const std::u16string& folder, int depth) {
+  VFSFileInfo info;
+  auto listing = package.FindFirstChild(folder, &info);
+  for (bool more = listing != nullptr; more; more = package.FindNextChild(*listing, &info)) {
+    const std::u16string path = VFS_JoinPath(folder, info.name);
+    if (info.is_folder() && depth < 20) ReadEverything(package, path, depth + 1);
+    const uint32_t file = package.OpenFile(path);
+    if (file == 0) continue;
+    std::vector<std::byte> part(5000);
+    uint32_t read = 0;
+    for (int i = 0; i < 4 && package.ReadFile(file, part, &read) && read > 0; ++i) continue;
+    package.SeekFile(file, -3, 2);
+    package.ReadFile(file, part, &read);
+    package.CloseFile(file);
+  }
+}
+
+void Try(const std::string& path, bool read_only) {
+  IdPool systems, files;
+  PageCache cache(1 << 20);
+  VFileSys package(systems, files, cache);
+  uint32_t count = 0;
+  const uint32_t id = package.Load(platform::ToWide(path), {}, read_only, &count);
+  if (id == 0) return;
+  if (read_only) cache.RegisterFileSystem(id, count);
+  ReadEverything(package, u"\\", 0);
+  if (read_only) return;
+  const std::vector<std::byte> content(3000);
+  package.DeleteFile(u"\\a");
+  if (package.CreateFile(u"\\new", false, kZlibFilter, 4096)) {
+    package.FillFile(u"\\new", content, 3000);
+  }
+  if (!package.Unload()) return;
+  // What this library has written, it reads.
+  if (package.Load(platform::ToWide(path), {}, true, &count) == 0) std::abort();
+}
+
+}  // namespace
+}  // namespace pelmo::vfs
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  using namespace pelmo;
+  static const std::string path =
+      "/dev/shm/vfs_fuzz_" + std::to_string(platform::CurrentProcessId()) + ".vfs";
+  const ByteView input(data, size);
+  for (const std::string& bytes : {vfs::Assemble(input), std::string(input.text())}) {
+    for (const bool read_only : {true, false}) {
+      auto file = platform::File::Open(path, platform::Access::kWrite, platform::Share::kRead,
+                                       platform::Disposition::kCreateAlways);
+      if (!file || !file->Write(bytes)) std::abort();
+      file.reset();
+      vfs::Try(path, read_only);
+    }
+  }
+  return 0;
+}
