@@ -36,7 +36,7 @@ TEST(Image, BecomesRgbaWhateverItWas) {
       {kColour, 2, 1, "\1\2\3\xFF\4\5\6\xFF"},
       {kGrey, 1, 2, "\7\7\7\xFF\x8\x8\x8\xFF"},
       {kPalette, 1, 1, std::string("\xFF\0\0\xFF", 4)},
-      {kCut, 2, 1, std::string("\0\0\0\xFF\0\0\0\xFF", 8)},
+      {kCut, 2, 1, std::string("\1\2\3\xFF\0\0\0\xFF", 8)},
   };
   for (const auto& [encoded, width, height, pixels] : cases) {
     OrvaImageData image;
