@@ -3,46 +3,26 @@
 #include <fmt/format.h>
 #include <zlib.h>
 
-#include <algorithm>
-#include <chrono>
 #include <filesystem>
 #include <fstream>
-#include <functional>
 #include <string>
 #include <vector>
 
 #include "base/log.h"
 #include "base/log_file.h"
+#include "compare.h"
 
 namespace {
 
 using namespace pelmo;
-using Clock = std::chrono::steady_clock;
 
 constexpr int kLines = 200'000;
-
-double NanosecondsEach(const std::function<void()>& work) {
-  const auto start = Clock::now();
-  work();
-  return std::chrono::duration<double, std::nano>(Clock::now() - start).count() / kLines;
-}
-
-/// The best of several runs of each, in turns, as one line of the table.
-void Compare(const char* name, const std::function<void()>& library,
-             const std::function<void()>& yardstick) {
-  double ours = 1e9, theirs = 1e9;
-  for (int run = 0; run < 7; ++run) {
-    ours = std::min(ours, NanosecondsEach(library));
-    theirs = std::min(theirs, NanosecondsEach(yardstick));
-  }
-  fmt::print("{:<28}{:>12.1f} ns{:>12.1f} ns{:>8.2f}\n", name, ours, theirs, theirs / ours);
-}
 
 volatile size_t formatted = 0;  // keeps the yardstick from being optimised away
 
 #define COMPARE_CALL(name, ...)                                                       \
   Compare(                                                                            \
-      name,                                                                           \
+      name, Unit::kNanosecondsEach, kLines,                                           \
       [&] {                                                                           \
         for (int i = 0; i < kLines; ++i) ORVA_LOG(kTrace, __VA_ARGS__);               \
       },                                                                              \
@@ -98,7 +78,7 @@ void CompareWriter(const char* name, const std::filesystem::path& folder, int li
     }
     deflateEnd(&stream);
   };
-  Compare(name, library, bare_zlib);
+  Compare(name, Unit::kNanosecondsEach, kLines, library, bare_zlib);
 }
 
 }  // namespace
@@ -106,9 +86,9 @@ void CompareWriter(const char* name, const std::filesystem::path& folder, int li
 int main() {
   const auto folder = std::filesystem::temp_directory_path() / "orva_log_bench";
   logger::Instance().Init({.name = "bench", .folder = folder.string()});
-  fmt::print("{:<28}{:>15}{:>15}{:>8}\n", "memory log", "library", "fmt alone", "ratio");
+  PrintHead("memory log", "fmt alone");
   CompareCalls();
-  fmt::print("{:<28}{:>15}{:>15}{:>8}\n", "log file, each line", "library", "zlib", "ratio");
+  PrintHead("log file, each line", "zlib");
   CompareWriter("line by line", folder, 1);
   CompareWriter("bursts of 100 lines", folder, 100);
   logger::Instance().Stop();

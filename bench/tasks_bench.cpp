@@ -1,10 +1,6 @@
 // Tasks through the pool, against a plain queue with a mutex, a condition variable and as many
 // workers.
-#include <fmt/core.h>
-
-#include <algorithm>
 #include <atomic>
-#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <functional>
@@ -15,6 +11,7 @@
 #include <vector>
 
 #include "base/task.h"
+#include "compare.h"
 
 namespace {
 
@@ -64,12 +61,11 @@ class PlainQueue {
 constexpr int kTasks = 400'000;
 constexpr int kWorkers = 8;
 
-/// Tasks a second: `posters` threads post what a component posts, a call with its object.
+/// `posters` threads post what a component posts, a call with its object.
 template <typename Post>
-double Rate(int posters, Post post) {
+void RunTasks(int posters, Post post) {
   std::latch done(kTasks);
   const auto component = std::make_shared<int>();
-  const auto start = std::chrono::steady_clock::now();
   {
     std::vector<std::jthread> threads;
     for (int i = 0; i < posters; ++i) {
@@ -81,18 +77,13 @@ double Rate(int posters, Post post) {
     }
   }
   done.wait();
-  return kTasks / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-/// The best of several runs of each, in turns, as one line of the table.
 template <typename Library, typename Yardstick>
-void Compare(const char* name, int posters, Library library, Yardstick yardstick) {
-  double ours = 0, theirs = 0;
-  for (int run = 0; run < 7; ++run) {
-    ours = std::max(ours, Rate(posters, library));
-    theirs = std::max(theirs, Rate(posters, yardstick));
-  }
-  fmt::print("{:<28}{:>13.0f}/s{:>13.0f}/s{:>8.2f}\n", name, ours, theirs, ours / theirs);
+void CompareTasks(const char* name, int posters, Library library, Yardstick yardstick) {
+  Compare(
+      name, Unit::kPerSecond, kTasks, [&] { RunTasks(posters, library); },
+      [&] { RunTasks(posters, yardstick); });
 }
 
 }  // namespace
@@ -106,8 +97,8 @@ int main() {
   const auto plain = [&](auto task) { eight.Post(std::move(task)); };
   const auto plain_serial = [&](auto task) { one.Post(std::move(task)); };
 
-  fmt::print("{:<28}{:>15}{:>15}{:>8}\n", "tasks", "library", "plain queue", "ratio");
-  Compare("posted by one thread", 1, pool, plain);
-  Compare("posted by four threads", 4, pool, plain);
-  Compare("into one serial queue", 1, serial, plain_serial);
+  PrintHead("tasks", "plain queue");
+  CompareTasks("posted by one thread", 1, pool, plain);
+  CompareTasks("posted by four threads", 4, pool, plain);
+  CompareTasks("into one serial queue", 1, serial, plain_serial);
 }

@@ -1,5 +1,5 @@
-"""Calls to the platform's servers: who calls is proven and what is said is checked, then a function
-from methods/ answers. What does not check out is a ValueError, which says why."""
+"""Calls to the platform's servers. It is proven who calls and checked what is said; then a function
+from methods/ answers. What does not check out is a ValueError that says why."""
 import base64
 import dataclasses
 import json
@@ -28,22 +28,22 @@ def check(condition, reason):
         raise ValueError(reason)
 
 
-def length_proof(body):
-    return zlib.crc32(str(len(body)).encode())
-
-
-def header(request, name):
+def one_header(request, name):
     values = request.headers.getall(name, [])
     check(len(values) == 1, f"{len(values)} headers {name} instead of one")
     return values[0]
 
 
-def check_http(request, content_type):
-    host = header(request, "Host").partition(":")[0]
+def check_headers(request, content_type):
+    host = one_header(request, "Host").partition(":")[0]
     own_address = request.transport.get_extra_info("sockname")[0]
-    check(host != own_address or host == "127.0.0.1", f"the header Host names the address {host}, not the domain")
-    check("Expect" not in request.headers, "a header Expect")
-    check(header(request, "Content-Type") == content_type, "another content type")
+    check(host == "127.0.0.1" or host != own_address, f"the header Host is {host}, the address of a carrier")
+    check("Expect" not in request.headers, "there is a header Expect")
+    check(one_header(request, "Content-Type") == content_type, f"the content type is not {content_type}")
+
+
+def encode_json(value):
+    return base64.b64encode(json.dumps(value).encode()).decode()
 
 
 class Calls:
@@ -55,64 +55,65 @@ class Calls:
                 web.post("/rpc/orva.{method}", self.answer_method),
                 web.post("/api/api_orva{path:/web/data_filter/.+}", self.answer_web_query)]
 
+    # ---- who calls ----
+
     def read_credential(self, request):
-        data = base64.b64decode(header(request, "X-Orva-Credential"), validate=True)
+        data = base64.b64decode(one_header(request, "X-Orva-Credential"), validate=True)
         credential = self.schemas.decode("orva.Credential", data)
         ticket = self.tickets.check(credential)
-        caller = Caller(ticket.user, credential["userid_type"] == ACCOUNT_USER, ticket.game, header(request, "Host"))
-        return credential, ticket, caller
-
-    def check_validator(self, credential, ticket, body):
-        """Vouches for a body that travels in the clear."""
-        plain = tea.decipher(credential["encrypted_validator"], ticket.key)
-        check(plain, "the validator is not under the ticket's key")
-        expected = self.validator(credential["random"], ticket, body)
-        check(self.schemas.decode("orva.TicketValidator", plain) == expected, "the validator is for another call")
+        is_account = credential["userid_type"] == ACCOUNT_USER
+        return credential, ticket, Caller(ticket.user, is_account, ticket.game, request.host)
 
     @staticmethod
     def validator(random, ticket, body):
-        return {"random": random, "userid": ticket.user, "gameid": ticket.game, "content_len_crc": length_proof(body)}
+        """What vouches for a body that travels in the clear."""
+        return {"random": random, "userid": ticket.user, "gameid": ticket.game,
+                "content_len_crc": zlib.crc32(str(len(body)).encode())}
 
-    def reply_credential(self, ticket, body):
+    def check_validator(self, credential, ticket, body):
+        plain = tea.decipher(credential["encrypted_validator"], ticket.key)
+        check(plain, "the validator is not under the ticket's key")
+        validator = self.schemas.decode("orva.TicketValidator", plain)
+        check(validator == self.validator(credential["random"], ticket, body), "the validator is for another call")
+
+    def reply_credential(self, ticket, reply):
         random = secrets.randbelow(32768)
-        validator = self.schemas.encode("orva.TicketValidator", self.validator(random, ticket, body))
-        return self.schemas.encode("orva.Credential", {
+        validator = self.schemas.encode("orva.TicketValidator", self.validator(random, ticket, reply))
+        credential = self.schemas.encode("orva.Credential", {
             "userid": ticket.user, "random": random, "encrypted_validator": tea.encipher(validator, ticket.key)})
+        return base64.b64encode(credential).decode()
+
+    # ---- what is said ----
 
     async def answer_method(self, request):
         method, body = request.match_info["method"], await request.read()
-        check_http(request, "text/x-proto-pbstring")
+        check_headers(request, "text/x-proto-pbstring")
         credential, ticket, caller = self.read_credential(request)
-        is_plain = method in PLAIN_METHODS
-        if is_plain:
+        headers = {"X-Orva-Error": encode_json({"error_code": 0})}
+        if method in PLAIN_METHODS:
             self.check_validator(credential, ticket, body)
+            reply = self.call(method, body, caller, request.get("answer"))
+            headers["X-Orva-Credential"] = self.reply_credential(ticket, reply)
         else:
-            body = tea.decipher(body, ticket.key)
-            check(body, "the body is not under the ticket's key")
+            plain = tea.decipher(body, ticket.key)
+            check(plain, "the body is not under the ticket's key")
+            reply = tea.encipher(self.call(method, plain, caller, request.get("answer")), ticket.key)
+        return web.Response(body=reply, headers=headers, content_type="text/x-proto-pbstring")
 
+    def call(self, method, body, caller, answer):
+        """Bytes for bytes. With an `answer` of the test's own, the server is not asked."""
         check(method in METHODS, f"no server answers {method}")
         message = "orva." + method.partition(".")[2]
-        message_in = self.schemas.decode(message + "Request", body)
-        answer = request.get("answer") or METHODS[method](message_in, caller)
-        reply = self.schemas.encode(message + "Response", answer)
-
-        headers = {"X-Orva-Error": encode_json({"error_code": 0})}
-        if is_plain:
-            headers["X-Orva-Credential"] = base64.b64encode(self.reply_credential(ticket, reply)).decode()
-        else:
-            reply = tea.encipher(reply, ticket.key)
-        return web.Response(body=reply, headers=headers, content_type="text/x-proto-pbstring")
+        request = self.schemas.decode(message + "Request", body)
+        return self.schemas.encode(message + "Response", answer or METHODS[method](request, caller))
 
     async def answer_web_query(self, request):
         path, body = request.match_info["path"], await request.read()
-        check_http(request, "application/json")
+        check_headers(request, "application/json")
         credential, ticket, caller = self.read_credential(request)
         self.check_validator(credential, ticket, body)
         query = json.loads(body)
-        check(query["stamp"]["agent_client_language"] == "zh_CN" and query["response_format"] == 0, "no stamp")
+        check(query.get("stamp", {}).get("agent_client_language") == "zh_CN", "the query has no stamp")
+        check(query.get("response_format") == 0, "the query wants another format")
         check(path in WEB_QUERIES, f"no server answers {path}")
         return web.json_response(request.get("answer") or WEB_QUERIES[path](query, caller))
-
-
-def encode_json(value):
-    return base64.b64encode(json.dumps(value).encode()).decode()

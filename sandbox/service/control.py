@@ -135,6 +135,8 @@ class Control:
         except web.HTTPException as exception:
             entry["status"] = exception.status
             raise
+        except ConnectionError:  # the client went away
+            return web.Response()
         except ValueError as reason:
             entry["refused"] = str(reason)
             print(f"service host: refused {request.path}: {reason}", file=sys.stderr, flush=True)

@@ -43,8 +43,8 @@ class TicketOffice:
         data = credential["encrypted_game_ticket" if of_player else "encrypted_hvb_ticket"]
         ticket = self._issued.get(data)
         if ticket is None:
-            raise PermissionError("the credential holds no ticket of ours")
+            raise ValueError("the credential holds no ticket of ours")
         claimed = credential["userid"], credential["gameid"], credential["keyid"] if of_player else ticket.key_id
         if claimed != (ticket.user, ticket.game, ticket.key_id):
-            raise PermissionError("the credential names another user, game or key than its ticket")
+            raise ValueError("the credential names another user, game or key than its ticket")
         return ticket

@@ -1,0 +1,282 @@
+// Calls to the platform's servers from end to end. sandbox/local_platform.py runs this program
+// beside a platform whose own address is dead: the carriers' addresses answer.
+//
+//   service_test ADDRESS_OF_THE_WEB_SERVER
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <functional>
+#include <future>
+#include <thread>
+
+#include "base/json.h"
+#include "base/task.h"
+#include "core/new_event.h"
+#include "orva/platform.h"
+#include "orva/share/proto/cs/orva_id_message.pb.h"
+#include "orva/share/proto/cs/storage_message.pb.h"
+#include "service/service_invoke.h"
+#include "service/transfer.h"
+
+namespace pelmo {
+namespace {
+
+using ::testing::AnyOf;
+using ::testing::ElementsAre;
+using ::testing::EndsWith;
+using ::testing::HasSubstr;
+using ::testing::StartsWith;
+using Clock = std::chrono::steady_clock;
+
+constexpr uint64_t kGame = 2000123, kPlayer = 700001, kAccount = 900001;
+const std::string kGetHvbid = "OrvaIDServer.GetHvbid";
+
+std::string web;
+
+/// Talks to the sandbox, whether or not the library is stopping.
+std::string Ask(const std::string& path, const std::string& order = {}) {
+  return Transfer({.url = web + path, .post = !order.empty(), .body = order}, std::stop_token())
+      .body;
+}
+
+Json::Value AskJson(const std::string& path) {
+  Json::Value value;
+  EXPECT_TRUE(ParseJsonString(Ask(path), &value)) << path;
+  return value;
+}
+
+/// The list in JSON; see sandbox/service/control.py.
+void SetFaults(const std::string& faults) { Ask("/sandbox/faults", faults); }
+
+template <class Ticket>
+Ticket NewTicket(const std::string& user) {
+  Ticket ticket;
+  const std::string record = Ask("/sandbox/ticket?" + user);
+  EXPECT_EQ(record.size(), sizeof ticket);
+  record.copy(reinterpret_cast<char*>(&ticket), sizeof ticket);
+  return ticket;
+}
+
+bool PumpUntil(const std::function<bool()>& done) {
+  const auto end = Clock::now() + std::chrono::seconds(20);
+  while (!done()) {
+    if (Clock::now() > end) return false;
+    OrvaFireEvents();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  return true;
+}
+
+/// Asks for the account of a player.
+InvokeResult GetHvbid(uint64_t* account, ServiceInvoke::CallOptions options) {
+  ::orva::GetHvbidRequest request;
+  ::orva::GetHvbidResponse response;
+  request.set_openid(kPlayer);
+  request.set_game_id(kGame);
+  const InvokeResult result = ServiceInvoke::InvokeWithQos(kGetHvbid, request, &response, options);
+  *account = response.hvb_id();
+  return result;
+}
+
+struct AccountEvent : OrvaEvent<900'000> {
+  uint64_t account = 0;
+  InvokeResult call;
+};
+
+struct AccountHandler final : IOrvaEvent {
+  void OnOrvaEvent(uint32_t, EventBase* event) override {
+    account = static_cast<AccountEvent*>(event)->account;
+    call = static_cast<AccountEvent*>(event)->call;
+    thread = std::this_thread::get_id();
+  }
+  uint64_t account = 0;
+  InvokeResult call;
+  std::thread::id thread;
+};
+
+/// The quality record of the last call, once it has arrived.
+Json::Value LastReport(size_t number) {
+  Json::Value reports;
+  PumpUntil([&] { return (reports = AskJson("/sandbox/reports")).size() >= number; });
+  return reports[static_cast<Json::ArrayIndex>(number - 1)];
+}
+
+TEST(Service, CarriesACallFromAWorkerOverTheSecondAddressBackToTheGame) {
+  AccountHandler handler;
+  OrvaRegisterEvent(AccountEvent().GetEventId(), &handler);
+  PostAsyncTask([] {
+    auto event = NewEvent<AccountEvent>();
+    event->call = GetHvbid(&event->account, {});
+    CallbackMgr::Instance().FireEvent(std::move(event));
+  });
+  ASSERT_TRUE(PumpUntil([&] { return handler.account != 0; }));
+  OrvaUnregisterEvent(AccountEvent().GetEventId(), &handler);
+
+  EXPECT_EQ(handler.account, kAccount);
+  EXPECT_EQ(handler.thread, std::this_thread::get_id());
+  EXPECT_TRUE(handler.call.ok);
+  EXPECT_EQ(handler.call.error, 0u);
+  EXPECT_THAT(handler.call.attempts, ElementsAre("127.0.0.99*7*0", StartsWith("127.0.0.")));
+
+  const Json::Value request = AskJson("/sandbox/requests")[0];
+  EXPECT_EQ(request["host"], "127.0.0.99");
+  EXPECT_THAT(request["address"].asString(), AnyOf("127.0.0.2", "127.0.0.3"));
+  const Json::Value report = LastReport(1);
+  EXPECT_EQ(report["kind"], 20005);
+  EXPECT_EQ(report["texts"][4], kGetHvbid);
+  EXPECT_EQ(report["texts"][6], "127.0.0.99*7*0#" + request["address"].asString() + "*0*200");
+}
+
+TEST(Service, NamesWhatBecameOfACall) {
+  const std::string path = "/api/api_orva/rpc/orva." + kGetHvbid;
+  const struct {
+    std::string fault;
+    bool ok;
+    uint32_t error;
+  } cases[] = {
+      {R"("do": "refuse")", false, 52},
+      {R"("do": "delay", "seconds": 5)", false, 28},
+      {R"("do": "cut")", false, 18},
+      {R"("do": "status", "status": 500)", false, 500},
+      {R"("do": "redirect", "to": ")" + web + path + "\"", true, 0},
+      {R"("do": "error", "code": 2010001)", true, 2010001},
+      {R"("do": "no_error_header")", true, 1030007},
+      {R"("do": "other_key")", false, 1030004},
+  };
+  for (const auto& [fault, ok, error] : cases) {
+    // Where the redirect leads to, there is no fault.
+    SetFaults(R"([{"address": "127.0.0.2", )" + fault + R"(}, {"address": "127.0.0.3", )" + fault +
+              "}]");
+    uint64_t account = 0;
+    const InvokeResult result = GetHvbid(&account, {.timeout = 1, .retries = 0});
+    EXPECT_EQ(result.ok, ok) << fault;
+    EXPECT_EQ(result.error, error) << fault;
+    EXPECT_EQ(account, ok ? kAccount : 0) << fault;
+  }
+  SetFaults("[]");
+}
+
+TEST(Service, GoesOnOverHttpsWhereHttpIsRefused) {
+  SetFaults(R"([{"do": "refuse", "scheme": "http"}])");
+  uint64_t account = 0;
+  const InvokeResult result = GetHvbid(&account, {.retries = 1});
+  SetFaults("[]");
+  EXPECT_EQ(account, kAccount);
+  EXPECT_TRUE(result.https);
+  // The address that worked last goes first.
+  EXPECT_THAT(result.attempts, ElementsAre(EndsWith("*52*0"), "127.0.0.99*7*0", EndsWith("*52*0"),
+                                           "127.0.0.99*7*0", EndsWith("*0*200")));
+}
+
+TEST(Service, SendsBlocksOfFilesInTheClearAndProven) {
+  constexpr size_t kBlock = 512'000;
+  ::orva::UploadFileRequest upload;
+  upload.mutable_stamp();
+  upload.set_check_key("save.dat");
+  upload.set_data(std::string(kBlock, 'x'));
+  ::orva::UploadFileResponse uploaded;
+  EXPECT_EQ(ServiceInvoke::InvokeWithQos("StorageServer.UploadFile", upload, &uploaded).error, 0u);
+  EXPECT_EQ(uploaded.next_offset(), kBlock);
+
+  ::orva::DownLoadFileRequest download;
+  download.mutable_stamp();
+  download.set_path("save.dat");
+  download.set_range("bytes=1-99");
+  ::orva::DownLoadFileResponse downloaded;
+  EXPECT_EQ(ServiceInvoke::InvokeWithQos("StorageServer.DownLoadFile", download, &downloaded).error,
+            0u);
+  EXPECT_EQ(downloaded.data(), std::string(99, 'x'));
+}
+
+/// The platform client, as far as it forwards calls.
+class Relay final : public ICsProtocolMessage {
+ public:
+  uint32_t SendRequest(const std::string& method, const std::string& body,
+                       const std::vector<std::string>& headers, Completion completion) override {
+    worker_ = std::async(std::launch::async, [=, this] {
+      const std::string url = web + "/api/api_orva/rpc/orva." + method;
+      const TransferResult result =
+          Transfer({.url = url, .post = true, .body = body, .headers = headers});
+      const CsProtocolReply reply{.tag = 1, .data = result.body};
+      completion(&reply);
+    });
+    return 1;
+  }
+  void RemoveRequest(uint32_t) override {}
+
+ private:
+  std::future<void> worker_;
+};
+
+TEST(Service, ComesThroughThePlatformClientWhenNoAddressAnswers) {
+  // The sandbox's client opens a way of its own first.
+  ASSERT_TRUE(PumpUntil([] { return ServiceInvoke::GetCsProtocolMessage() != nullptr; }));
+  ServiceInvoke::SetCsProtocolMessage(std::make_shared<Relay>());
+  SetFaults(
+      R"([{"do": "refuse", "address": "127.0.0.2"}, {"do": "refuse", "address": "127.0.0.3"}])");
+  uint64_t account = 0;
+  const InvokeResult result = GetHvbid(&account, {});
+  SetFaults("[]");
+  EXPECT_EQ(account, kAccount);
+  EXPECT_EQ(result.error, 1030007u);  // such replies have no headers
+}
+
+TEST(Service, CallsForTheAccountWhereNoGameHasATicket) {
+  const auto game_ticket = ServiceInvoke::GetGameTicket();
+  ServiceInvoke::SetGameTicket({});
+  uint64_t account = 0;
+  EXPECT_EQ(GetHvbid(&account, {}).error, 1030002u);
+  ServiceInvoke::SetOrvaTicket(NewTicket<OrvaServiceTicket>("account=900001"));
+  EXPECT_EQ(GetHvbid(&account, {}).error, 0u);
+  EXPECT_EQ(account, kAccount);
+  ServiceInvoke::SetGameTicket(*game_ticket);
+}
+
+TEST(Service, IsRefusedWithWhatIsNotInItsTicket) {
+  const OrvaServiceGameTicket own = *ServiceInvoke::GetGameTicket();
+  OrvaServiceGameTicket other_user = own, other_key = own;
+  other_user.user_id += 1;
+  other_key.body_key[0] ^= 1;
+  for (const OrvaServiceGameTicket& ticket : {other_user, other_key}) {
+    uint64_t account = 0;
+    EXPECT_EQ(GetHvbid(&account, {.game_ticket = &ticket, .retries = 0}).error, 400u);
+  }
+}
+
+TEST(Service, AsksTheWebSiteInJson) {
+  const std::string query =
+      R"({"game_ids": ["2000124"], "stamp": {"agent_client_language": "zh_CN"}, "response_format": 0})";
+  std::string reply;
+  const InvokeResult result =
+      ServiceInvoke::InvokeBufferWithQos("/web/data_filter/game_info/by_game_id", query, &reply);
+  EXPECT_EQ(result.error, 0u);
+  EXPECT_THAT(reply, HasSubstr("Harbour Lights"));
+}
+
+/// The last test: it ends the library.
+TEST(Service, StopsWithinASecondWhileACallHangs) {
+  SetFaults(R"([{"path": "GetHvbid", "do": "delay", "seconds": 60}])");
+  const Json::ArrayIndex before = AskJson("/sandbox/requests").size();
+  PostAsyncTask([] {
+    uint64_t account = 0;
+    GetHvbid(&account, {});
+  });
+  ASSERT_TRUE(PumpUntil([&] { return AskJson("/sandbox/requests").size() > before; }));
+  const auto start = Clock::now();
+  OrvaFinalize();
+  EXPECT_LT(Clock::now() - start, std::chrono::seconds(1));
+}
+
+}  // namespace
+}  // namespace pelmo
+
+int main(int argc, char** argv) {
+  testing::InitGoogleTest(&argc, argv);
+  pelmo::web = argv[1];
+  pelmo::OrvaArray<pelmo::OrvaBaseString> arguments;
+  arguments.PushBack("--orva_dev_mode");
+  if (!OrvaInitialize(pelmo::kGame, arguments)) return 1;
+  pelmo::ServiceInvoke::SetGameTicket(
+      pelmo::NewTicket<pelmo::OrvaServiceGameTicket>("player=700001&game=2000123"));
+  return RUN_ALL_TESTS();
+}
