@@ -2,20 +2,18 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-#include <condition_variable>
-#include <deque>
-#include <mutex>
-#include <stop_token>
+#include <utility>
 
+#include "base/catch_all.h"
 #include "base/common.h"
+#include "base/exit_hook.h"
 #include "base/json.h"
 #include "base/log.h"
+#include "base/redact.h"
 #include "base/string_encoder.h"
 #include "core/settings.h"
 #include "platform/clock.h"
 #include "platform/process.h"
-#include "platform/thread.h"
 #include "service/transfer.h"
 
 namespace pelmo {
@@ -24,26 +22,20 @@ namespace {
 constexpr int32_t kFailedPostKind = 8246;
 constexpr size_t kMostIntegers = 30, kMostTexts = 10, kLongestText = 127;
 constexpr size_t kMostKept = 256;
-constexpr std::chrono::milliseconds kPostLimit{5000}, kStopLimit{5000};
+constexpr std::chrono::milliseconds kPostLimit{5000};
 
-struct QosReport {
-  int32_t kind = 0;
-  std::vector<int32_t> integers;
-  std::vector<std::string> texts;
-};
-
-/// At most 127 bytes, and whole characters.
-std::string Cut(std::string text) {
+/// What fits, and whole characters.
+std::string Cut(const std::string& text) {
   if (text.size() <= kLongestText) return text;
   size_t end = kLongestText;
   while (end > 0 && (text[end] & 0xC0) == 0x80) --end;
-  text.resize(end);
-  return text;
+  return text.substr(0, end);
 }
 
-QosReport MakeReport(const QosRecord& record, const std::string& common_text) {
+/// Puts what all reports have before what the record says.
+QosRecord MakeReport(const QosRecord& record, const std::string& common_text) {
   const auto now = static_cast<uint64_t>(platform::MonotonicNanoseconds());
-  QosReport report{
+  QosRecord report{
       record.kind,
       {0, 0, static_cast<int32_t>(now), static_cast<int32_t>(now >> 32), record.kind, 0},
       {"", "", "", common_text}};
@@ -56,24 +48,24 @@ QosReport MakeReport(const QosRecord& record, const std::string& common_text) {
   return report;
 }
 
-template <typename List>
-Json::Value ToArray(const List& list) {
+template <typename Value>
+Json::Value ToArray(const std::vector<Value>& list) {
   Json::Value array(Json::arrayValue);
-  for (const auto& value : list) array.append(value);
+  for (const Value& value : list) array.append(value);
   return array;
 }
 
-std::string ToPostedJson(const QosReport& report) {
-  Json::Value common;
-  common["IntNum"] = static_cast<uint32_t>(report.integers.size());
-  common["StrNum"] = static_cast<uint32_t>(report.texts.size());
-  common["IntList"] = ToArray(report.integers);
-  common["StrList"] = ToArray(report.texts);
+std::string ToPostedJson(const QosRecord& report) {
   Json::Value entry;
   entry["QosID"] = report.kind;
   entry["QosVal"] = 0;
   entry["AppendDescFlag"] = 2;
-  entry["AppendDesc"]["Comm"] = common;
+  Json::Value& common = entry["AppendDesc"]["Comm"];
+  common["IntNum"] = static_cast<uint32_t>(report.integers.size());
+  common["StrNum"] = static_cast<uint32_t>(report.texts.size());
+  common["IntList"] = ToArray(report.integers);
+  common["StrList"] = ToArray(report.texts);
+
   Json::Value root;
   root["Head"]["Cmd"] = 5;
   Json::Value& body = root["Body"]["QOSRep"];
@@ -84,38 +76,79 @@ std::string ToPostedJson(const QosReport& report) {
   return JsonValueToString(root);
 }
 
-TransferResult Post(const QosReport& report, std::stop_token stop) {
-  constexpr std::string_view kBoundary = "orva-quality-report-5e0d1a37";
+TransferResult Post(const std::string& url, const QosRecord& report, std::stop_token stop) {
+  const std::string boundary = "orva-quality-report-5e0d1a37";
   const std::string body = fmt::format(
       "--{0}\r\nContent-Disposition: form-data; name=\"wqm\"\r\n\r\nwqm={1}\r\n--{0}--\r\n",
-      kBoundary, ToPostedJson(report));
+      boundary, ToPostedJson(report));
   return Transfer(
-      {.url = SettingText(Setting::kQualityEndpoint),
+      {.url = url,
        .post = true,
        .body = body,
-       .headers = {"Expect:",
-                   fmt::format("Content-Type: multipart/form-data; boundary={}", kBoundary)},
+       .headers = {"Expect:", "Content-Type: multipart/form-data; boundary=" + boundary},
        .connect_limit = kPostLimit,
        .total_limit = kPostLimit},
       stop);
 }
 
-std::string OfflineFile() {
+bool IsSuccess(const TransferResult& result) { return result.code == 0 && result.status == 200; }
+
+/// A post that fails is itself worth a record.
+QosRecord FailureOf(const QosRecord& report, const TransferResult& result) {
+  auto milliseconds = [](std::chrono::microseconds time) {
+    return static_cast<int32_t>(time.count() / 1000);
+  };
+  return {kFailedPostKind,
+          {report.kind, result.status, milliseconds(result.total_time),
+           milliseconds(result.connect_time)},
+          {result.body}};
+}
+
+void LogReport(const QosRecord& report) {
+  if (!logger::IsLevelEnabled(kTrace)) return;
+  ORVA_LOG(kTrace, "===qos begin===");
+  ORVA_LOG(kTrace, "qos id = {}", report.kind);
+  for (size_t i = 0; i < report.integers.size(); ++i) {
+    ORVA_LOG(kTrace, "Int{} = {}", i, report.integers[i]);
+  }
+  for (size_t i = 0; i < report.texts.size(); ++i) {
+    ORVA_LOG(kTrace, "Str{} = {}", i, report.texts[i]);
+  }
+  ORVA_LOG(kTrace, "===qos end===");
+}
+
+void LogOutcome(const QosRecord& report, uint32_t sequence, const TransferResult& result) {
+  using Seconds = std::chrono::duration<double>;
+  ORVA_LOG(kTrace,
+           "[Qos_http_handler] qos report {}: qos_id={}, seq={}, curl_code={}, response_code={}, "
+           "total_time={:.3f}, conn_time={:.3f}, response:{}",
+           IsSuccess(result) ? "success" : "failed", report.kind, sequence, result.code,
+           result.status, Seconds(result.total_time).count(), Seconds(result.connect_time).count(),
+           Redact(result.body));
+}
+
+std::string GetOfflineQosDataPath() {
   std::u16string folder, name;
-  if (!Common::GetProcessDirectory(&folder)) return {};
+  if (!Common::GetProcessDirectory(&folder)) {
+    ORVA_LOG(kError, "[Qos]GetOfflineQosDataPath, get process folder path failed");
+    return {};
+  }
   Common::GetProcessName(&name);
   const int64_t now = platform::UnixSeconds();
   const platform::CalendarTime date = platform::LocalTime(now);
-  return fmt::format("{}\\CacheData\\QoS\\orva.qos.{}.{}_{}-{}-{}-{}.info", WideToUtf8(folder),
-                     WideToUtf8(name), platform::CurrentProcessId(), date.year, date.month,
-                     date.day, now);
+  std::string file = fmt::format("{}\\CacheData\\QoS\\orva.qos.{}.{}_{}-{}-{}-{}.info",
+                                 WideToUtf8(folder), WideToUtf8(name), platform::CurrentProcessId(),
+                                 date.year, date.month, date.day, now);
+  ORVA_LOG(kTrace, "[Qos]GetOfflineQosDataPath, file_path = [{}]", file);
+  return file;
 }
 
-/// What an operator may still want to see of reports that never went out.
-void SaveOfflineQosData(const std::deque<QosReport>& reports) {
+/// For an operator who still wants to see the reports that never went out.
+void SaveOfflineQosData(const std::deque<QosRecord>& reports) {
   if (reports.empty()) return;
   Json::Value root(Json::arrayValue);
-  for (const QosReport& report : reports) {
+  for (const QosRecord& report : reports) {
+    ORVA_LOG(kTrace, "[Qos]SaveOfflineQosData, qos_id = [{}]", report.kind);
     Json::Value item;
     item["qos_id"] = report.kind;
     item["iarr"] = ToArray(report.integers);
@@ -123,113 +156,102 @@ void SaveOfflineQosData(const std::deque<QosReport>& reports) {
     root.append(item);
   }
   std::string text = JsonValueToString(root);
-  const std::string file = OfflineFile();
-  if (!Common::CreateParentFolder(file) || !EncryptString(&text) ||
-      !platform::ReplaceFile(file, text)) {
-    ORVA_LOG(kError, "[Qos]SaveOfflineQosData, file_path = [{}] cannot be written", file);
-    return;
+  const std::string file = GetOfflineQosDataPath();
+  if (file.empty()) {
+    ORVA_LOG(kError, "[Qos]SaveOfflineQosData, get offline data path failed");
+  } else if (!Common::CreateParentFolder(file)) {
+    ORVA_LOG(kError, "[Qos]SaveOfflineQosData, create directory failed");
+  } else if (!EncryptString(&text)) {
+    ORVA_LOG(kError, "[Qos]SaveOfflineQosData, encode string failed");
+  } else if (!platform::ReplaceFile(file, text)) {
+    ORVA_LOG(kError, "[Qos]SaveOfflineQosData, ofs is NULL, file_path = [{}]", file);
+  } else {
+    ORVA_LOG(kTrace, "[Qos]SaveOfflineQosData, write json to cfg success");
   }
-  ORVA_LOG(kTrace, "[Qos]SaveOfflineQosData, write json to cfg success");
 }
 
 }  // namespace
 
-class Qos::Pimpl {
- public:
-  Pimpl() { Common::GetCurrentModuleVersion(&version_); }
-
-  void SetUserId(uint64_t account) {
-    std::lock_guard lock(mutex_);
-    common_text_ = fmt::format("{}#-1#0#{}#0#0#0", version_, account);
-  }
-
-  /// Without an endpoint the newest reports are kept for one.
-  bool Report(const QosRecord& record) {
-    ORVA_LOG(kTrace, "[Qos][Report]qos report arrived, qos_id = {}", record.kind);
-    const bool can_send = !SettingText(Setting::kQualityEndpoint).empty();
-    std::lock_guard lock(mutex_);
-    if (stopped_) {
-      ORVA_LOG(kError, "[Qos_http_handler]report qos id= {} after stop!", record.kind);
-      return false;
-    }
-    if (reports_.size() == kMostKept) reports_.pop_front();
-    reports_.push_back(MakeReport(record, common_text_));
-    if (can_send && !sender_.is_running()) return sender_.Start([this] { Send(); });
-    changed_.notify_all();
-    return true;
-  }
-
-  void Stop() {
-    ORVA_LOG(kTrace, "[Qos_http_handler] WaitForStop begin (timeout:{}): ", kStopLimit.count());
-    {
-      std::lock_guard lock(mutex_);
-      if (std::exchange(stopped_, true)) {
-        ORVA_LOG(kError, "[Qos_http_handler]stop reenter!");
-        return;
-      }
-    }
-    changed_.notify_all();
-    const bool in_time = sender_.JoinFor(kStopLimit);
-    cancel_.request_stop();
-    sender_.Join();
-    if (!SettingText(Setting::kQualityEndpoint).empty()) SaveOfflineQosData(reports_);
-    ORVA_LOG(kTrace, "[Qos_http_handler] WaitForStop end return {}", in_time);
-  }
-
- private:
-  /// Until everything is sent after a stop, or the rest is given up.
-  void Send() {
-    std::unique_lock lock(mutex_);
-    while (!cancel_.stop_requested()) {
-      changed_.wait(lock, cancel_.get_token(), [this] { return stopped_ || !reports_.empty(); });
-      if (reports_.empty() || cancel_.stop_requested()) return;
-      const QosReport report = reports_.front();
-      lock.unlock();
-      const TransferResult result = Post(report, cancel_.get_token());
-      lock.lock();
-      if (cancel_.stop_requested()) return;
-      if (!reports_.empty()) reports_.pop_front();
-      OnPosted(report, result);
-    }
-  }
-
-  /// A failure is itself worth one report.
-  void OnPosted(const QosReport& report, const TransferResult& result) {
-    constexpr int kStatusOk = 200;
-    const bool success = result.status == kStatusOk;
-    const auto total = std::chrono::duration_cast<std::chrono::milliseconds>(result.total_time);
-    const auto connect = std::chrono::duration_cast<std::chrono::milliseconds>(result.connect_time);
-    ORVA_LOG(kTrace,
-             "[Qos_http_handler] qos report {}: qos_id={}, curl_code={}, response_code={}, "
-             "total_time={}ms, conn_time={}ms, response:{}",
-             success ? "success" : "failed", report.kind, result.code, result.status, total.count(),
-             connect.count(), result.body);
-    if (success || stopped_ || report.kind == kFailedPostKind) return;
-    reports_.push_back(MakeReport({kFailedPostKind,
-                                   {report.kind, result.status, static_cast<int32_t>(total.count()),
-                                    static_cast<int32_t>(connect.count())},
-                                   {result.body}},
-                                  common_text_));
-  }
-
-  std::string version_;
-  std::mutex mutex_;
-  std::condition_variable_any changed_;
-  std::string common_text_;  // empty until the player is known
-  std::deque<QosReport> reports_;
-  bool stopped_ = false;
-  std::stop_source cancel_;
-  platform::Thread sender_;
-};
-
 Qos& Qos::Instance() {
-  static Qos& qos = *new Qos;
-  return qos;
+  static Qos* const qos = [] {
+    auto* made = new Qos(SettingText(Setting::kQualityEndpoint));
+    AtLibraryExit(ExitStep::kCloseServices, [made] { made->Stop(); });
+    return made;
+  }();
+  return *qos;
 }
 
-Qos::Qos() : pimpl_(std::make_unique<Pimpl>()) {}
-void Qos::SetUserId(uint64_t account) { pimpl_->SetUserId(account); }
-bool Qos::Report(const QosRecord& record) { return pimpl_->Report(record); }
-void Qos::Stop() { pimpl_->Stop(); }
+Qos::Qos(std::string endpoint) : endpoint_(std::move(endpoint)) {
+  Common::GetCurrentModuleVersion(&version_);
+}
+
+void Qos::SetUserId(uint64_t account) {
+  std::lock_guard lock(mutex_);
+  common_text_ = fmt::format("{}#-1#0#{}#0#0#0", version_, account);
+}
+
+bool Qos::Report(const QosRecord& record) {
+  ORVA_LOG(kTrace, "[Qos][Report]qos report arrived, qos_id = {}", record.kind);
+  std::lock_guard lock(mutex_);
+  if (stopped_) {
+    ORVA_LOG(kError, "[Qos_http_handler]report qos id= {} after stop!", record.kind);
+    return false;
+  }
+  Keep(record);
+  if (endpoint_.empty() || sender_.is_running()) return true;
+  return sender_.Start([this] { CatchAll("[Qos_http_handler]", [this] { Send(); }); });
+}
+
+void Qos::Keep(const QosRecord& record) {
+  if (reports_.size() == kMostKept) reports_.pop_front();
+  reports_.push_back(MakeReport(record, common_text_));
+  changed_.notify_one();
+}
+
+/// Ends after a stop, with everything sent or cancelled.
+void Qos::Send() {
+  ORVA_LOG(kTrace, "[Qos_http_handler] worker start");
+  std::unique_lock lock(mutex_);
+  for (uint32_t sequence = 1;; ++sequence) {
+    changed_.wait(lock, [this] { return stopped_ || !reports_.empty(); });
+    if (reports_.empty() || cancel_.stop_requested()) break;
+    QosRecord report = std::move(reports_.front());
+    reports_.pop_front();
+
+    lock.unlock();
+    LogReport(report);
+    const TransferResult result = Post(endpoint_, report, cancel_.get_token());
+    LogOutcome(report, sequence, result);
+    lock.lock();
+    if (IsSuccess(result)) continue;
+    if (!stopped_ && report.kind != kFailedPostKind) Keep(FailureOf(report, result));
+    if (cancel_.stop_requested()) reports_.push_front(std::move(report));
+  }
+  ORVA_LOG(kTrace, "[Qos_http_handler] OnEnd.");
+}
+
+bool Qos::Stop(std::chrono::milliseconds limit) {
+  ORVA_LOG(kTrace, "[Qos_http_handler] WaitForStop begin (timeout:{}): ", limit.count());
+  {
+    std::lock_guard lock(mutex_);
+    if (std::exchange(stopped_, true)) {
+      ORVA_LOG(kError, "[Qos_http_handler]stop reenter!");
+      ORVA_LOG(kTrace, "[Qos_http_handler] WaitForStop end (timeout_stopped)");
+      return false;
+    }
+  }
+  changed_.notify_all();
+  const bool in_time = sender_.JoinFor(limit);
+  if (in_time) {
+    ORVA_LOG(kTrace, "[Qos_http_handler] WaitForStop end return true");
+  } else {
+    ORVA_LOG(kTrace, "[Qos_http_handler] WaitForStop timeout, fource cancel all request");
+    cancel_.request_stop();
+    sender_.Join();
+    ORVA_LOG(kTrace, "[Qos_http_handler] WaitForStop end (timeout_stopped)");
+  }
+  if (!endpoint_.empty()) SaveOfflineQosData(reports_);
+  return in_time;
+}
 
 }  // namespace pelmo

@@ -1,36 +1,61 @@
-// Quality reports: small measurements that the platform collects.
+// Quality reports: small measurements that the platform collects of its library.
+//
+//   Qos::Instance().Report({.kind = 22403, .integers = {step, code}, .texts = {file}});
 #pragma once
 
+#include <chrono>
+#include <condition_variable>
 #include <cstdint>
-#include <memory>
+#include <deque>
+#include <mutex>
+#include <stop_token>
 #include <string>
 #include <vector>
+
+#include "platform/thread.h"
 
 namespace pelmo {
 
 struct QosRecord {
   int32_t kind = 0;
-  std::vector<int32_t> integers;   // 24 at most are kept
-  std::vector<std::string> texts;  // 6 at most, of 127 bytes each
+  std::vector<int32_t> integers;   // the first 24 count
+  std::vector<std::string> texts;  // the first 6, and of each 127 bytes
 };
 
 class Qos {
  public:
+  /// Reports to the address in the settings.
   static Qos& Instance();
+
+  /// Without an endpoint reports are only kept.
+  explicit Qos(std::string endpoint);
+  ~Qos() { Stop(); }
 
   /// The player's platform account, for all later reports.
   void SetUserId(uint64_t account);
 
-  /// Sends the record when an endpoint is set, else keeps the newest ones.
+  /// Leaves the record to a thread that posts one after the other. Of those that wait, the newest
+  /// 256 are kept. False after a stop.
   bool Report(const QosRecord& record);
 
-  /// Waits five seconds at most for what is under way. Later records are dropped.
-  void Stop();
+  /// Waits for what is under way, and puts into a file what is left after the limit. Whether
+  /// everything went out in time.
+  bool Stop(std::chrono::milliseconds limit = std::chrono::seconds(5));
 
  private:
-  Qos();
-  class Pimpl;
-  const std::unique_ptr<Pimpl> pimpl_;
+  void Keep(const QosRecord& record);
+  void Send();
+
+  const std::string endpoint_;
+  std::string version_;
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::string common_text_;        // of every report; empty until the player is known
+  std::deque<QosRecord> reports_;  // with the slots that all reports have
+  bool stopped_ = false;
+  std::stop_source cancel_;
+  platform::Thread sender_;
 };
 
 }  // namespace pelmo

@@ -1,0 +1,87 @@
+// The platform's servers for tests: the sandbox's host as a process of its own.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cstdio>
+#include <filesystem>
+#include <string>
+#include <thread>
+
+#include "base/common.h"
+#include "base/json.h"
+#include "platform/process.h"
+#include "service/service_invoke.h"
+#include "service/transfer.h"
+
+namespace pelmo {
+
+class SandboxHost {
+ public:
+  /// One for each process: its servers are those that all calls go to, with a ticket of player
+  /// 700001 for game 2000123.
+  static SandboxHost& Instance() {
+    static SandboxHost host;
+    return host;
+  }
+
+  std::string Url(const std::string& path) const { return web_ + path; }
+
+  /// Works also while the library stops. An order makes it a POST.
+  std::string Ask(const std::string& path, const std::string& order = {}) const {
+    return Transfer({.url = Url(path), .post = !order.empty(), .body = order}, std::stop_token())
+        .body;
+  }
+  Json::Value AskJson(const std::string& path) const {
+    Json::Value value;
+    EXPECT_TRUE(ParseJsonString(Ask(path), &value)) << path;
+    return value;
+  }
+
+  /// A list in JSON; see sandbox/service/control.py.
+  void SetFaults(const std::string& faults) const { Ask("/sandbox/faults", faults); }
+  /// Lets the next call of a method bring this message, in JSON.
+  void AnswerNext(const std::string& method, const std::string& message) const {
+    SetFaults(R"([{"do": "answer", "times": 1, "path": ")" + method + R"(", "answer": )" + message +
+              "}]");
+  }
+
+  /// `user` is "account=ID", or "player=ID&game=ID".
+  template <class Ticket>
+  Ticket NewTicket(const std::string& user) const {
+    Ticket ticket;
+    const std::string record = Ask("/sandbox/ticket?" + user);
+    EXPECT_EQ(record.size(), sizeof ticket);
+    record.copy(reinterpret_cast<char*>(&ticket), sizeof ticket);
+    return ticket;
+  }
+
+ private:
+  SandboxHost()
+      : folder_(testing::TempDir() + "orva_host_" + std::to_string(platform::CurrentProcessId())) {
+    std::filesystem::create_directories(folder_);
+    input_ = popen(("exec /usr/bin/python3 " ORVA_SANDBOX "/service_host.py --address 127.0.0.1" +
+                    (" --until-input-ends --folder " + folder_) + " > " + folder_ + "/where")
+                       .c_str(),
+                   "w");
+    Json::Value where;
+    while (!ParseJsonString(Common::ReadFileToString(folder_ + "/where"), &where)) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    const auto port = static_cast<uint16_t>(where["port"].asUInt());
+    web_ = "http://127.0.0.1:" + std::to_string(port);
+    ServiceInvoke::ServiceInit("127.0.0.1", port, "http");
+    ServiceInvoke::SetGameTicket(NewTicket<OrvaServiceGameTicket>("player=700001&game=2000123"));
+  }
+  ~SandboxHost() {
+    pclose(input_);
+    std::filesystem::remove_all(folder_);
+  }
+
+  const std::string folder_;
+  std::string web_;
+  FILE* input_;
+};
+
+}  // namespace pelmo

@@ -1,0 +1,176 @@
+// A game's whole time with the library, from loading it to reading its log.
+// sandbox/local_platform.py runs this program beside a platform.
+//
+//   game_test LIBRARY ADDRESS_OF_THE_WEB_SERVER LOG_READER [plain]
+//
+// With "plain" the library is told not to encipher its log.
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <regex>
+#include <thread>
+
+#include "orva/load.h"
+#include "orva/utils.h"
+
+namespace pelmo {
+namespace {
+
+using std::chrono::seconds;
+using Clock = std::chrono::steady_clock;
+
+constexpr OrvaGameID kGame = 2000123;
+
+std::filesystem::path library_path;
+std::string web, log_reader;
+bool plain_log = false;
+
+bool PumpUntil(const OrvaLibrary& orva, const std::function<bool()>& done) {
+  const auto end = Clock::now() + seconds(20);
+  while (!done()) {
+    if (Clock::now() > end) return false;
+    orva.FireEvents();
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  return true;
+}
+
+class PictureHandler final : public IOrvaEvent {
+ public:
+  void OnOrvaEvent(std::uint32_t, EventBase* event) override {
+    picture = static_cast<OrvaGetImageDataResult&>(*event);
+    thread = std::this_thread::get_id();
+    ++count;
+  }
+
+  OrvaGetImageDataResult picture;
+  std::thread::id thread;
+  int count = 0;
+};
+
+std::string Pixel(const OrvaGetImageDataResult& picture, int x, int y) {
+  const unsigned char* pixel = picture.pixels.data() + y * picture.row_bytes + x * 4;
+  return {pixel, pixel + 4};
+}
+
+std::string ReadAll(FILE* file) {
+  std::string text;
+  for (int next; (next = std::fgetc(file)) != EOF;) text += static_cast<char>(next);
+  return text;
+}
+
+/// The only log file that is left, as text.
+std::string ReadLog(const std::filesystem::path& folder) {
+  std::string path;
+  for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+    if (!entry.is_regular_file()) continue;
+    EXPECT_EQ(path, "") << "and " << entry;
+    path = entry.path().string();
+  }
+  if (plain_log) {
+    FILE* file = std::fopen(path.c_str(), "rb");
+    const std::string bytes = ReadAll(file);
+    std::fclose(file);
+    return bytes;
+  }
+  FILE* reader = popen(("exec /usr/bin/python3 " + log_reader + " " + path).c_str(), "r");
+  const std::string text = ReadAll(reader);
+  EXPECT_EQ(pclose(reader), 0);
+  return text;
+}
+
+/// "is_crypt=0", enciphered, beside the library.
+void AskForPlainLog() {
+  constexpr unsigned char kSwitch[] = {0xc6, 0x9d, 0xa3, 0xea, 0x14, 0xcd, 0x59, 0x29,
+                                       0x4d, 0x77, 0x04, 0xb4, 0x10, 0x6f, 0xd9, 0x35,
+                                       0x4f, 0xb1, 0x80, 0xc0, 0x09, 0xe4, 0x57, 0xa2};
+  std::ofstream(library_path.parent_path() / "log.info", std::ios::binary)
+      .write(reinterpret_cast<const char*>(kSwitch), sizeof kSwitch);
+}
+
+TEST(Game, LivesWithThePlatformFromLoadingTheLibraryToItsLastLogLine) {
+  const std::filesystem::path logs = library_path.parent_path() / "log";
+  const std::filesystem::path old_log = logs / "orva.game.20200608-140327-123456.log";
+  std::filesystem::create_directory(logs);
+  std::ofstream(old_log) << "old";
+  std::filesystem::last_write_time(
+      old_log, std::filesystem::file_time_type::clock::now() - std::chrono::hours(24 * 30));
+
+  if (plain_log) AskForPlainLog();
+
+  const OrvaLibrary orva(library_path.c_str());
+  ASSERT_TRUE(orva) << dlerror();
+  OrvaBaseString version;
+  OrvaBaseString description("something");
+  orva.GetSdkVersion(&version, &description);
+  EXPECT_TRUE(std::regex_match(version.text(), std::regex(R"(\d+\.\d+\.\d+\.\d+)")))
+      << version.text();
+  EXPECT_TRUE(description.empty());
+  IOrvaPlatformFactory* factory = orva.PlatformFactory();
+  IOrvaLoginHelper* login = factory->LoginHelper();
+  ASSERT_NE(login, nullptr);
+  EXPECT_EQ(orva.PlatformFactory()->LoginHelper(), login);
+
+  PictureHandler handler;
+  orva.RegisterEvent(kOrvaGetImageDataResult, &handler);
+  OrvaArray<OrvaBaseString> arguments;
+  arguments.PushBack("--orva_dev_mode");
+  ASSERT_TRUE(orva.Initialize(kGame, arguments));
+  EXPECT_FALSE(std::filesystem::exists(old_log));
+
+  OrvaLoggedUserInfo player;
+  EXPECT_TRUE(PumpUntil(orva, [&] { return login->GetLoggedUserInfo(&player) == kSuccess; }));
+  EXPECT_STREQ(player.nickname.text(), "Ada");
+
+  auto* utils = orva.Component<OrvaUtils>();
+  EXPECT_EQ(utils->AsyncGetImageData(web + "/pictures/title.png", 0, 0, "title"), kSuccess);
+  ASSERT_TRUE(PumpUntil(orva, [&] { return handler.count == 1; }));
+  const OrvaGetImageDataResult& picture = handler.picture;
+  EXPECT_EQ(handler.thread, std::this_thread::get_id());
+  EXPECT_EQ(picture.result, kSuccess);
+  EXPECT_STREQ(picture.user_data.text(), "title");
+  EXPECT_EQ(picture.game, kGame);
+  EXPECT_EQ(picture.player, player.orva_id);
+  ASSERT_EQ(picture.pixels.count(), 320u * 240 * 4);
+  EXPECT_EQ(Pixel(picture, 70, 9), "\x46\x09\x80\xFF");
+
+  utils->AsyncGetImageData(web + "/status/404", 0, 0, "missing");
+  ASSERT_TRUE(PumpUntil(orva, [&] { return handler.count == 2; }));
+  EXPECT_NE(picture.result, kSuccess);
+  EXPECT_STREQ(picture.user_data.text(), "missing");
+
+  utils->AsyncGetImageData(web + "/hang", 0, 0, "");
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  const auto before = Clock::now();
+  orva.Finalize();
+  EXPECT_LT(Clock::now() - before, seconds(2));
+  orva.FireEvents();
+  orva.Finalize();
+  EXPECT_EQ(orva.PlatformFactory(), factory);
+  EXPECT_EQ(factory->LoginHelper(), nullptr);
+  EXPECT_FALSE(orva.Initialize(kGame, arguments));
+
+  const std::string log = ReadLog(logs);
+  const size_t start = log.find("[OrvaPlatformAPIImpl]OrvaInitialize, game_id = 2000123");
+  const size_t request = log.find("/pictures/title.png");
+  const size_t end = log.find("log shutdown at: ");
+  EXPECT_LT(start, request);
+  EXPECT_LT(request, end);
+  EXPECT_NE(end, std::string::npos);
+}
+
+}  // namespace
+}  // namespace pelmo
+
+int main(int argc, char** argv) {
+  testing::InitGoogleTest(&argc, argv);
+  if (argc < 4) return 2;
+  pelmo::library_path = argv[1];
+  pelmo::web = argv[2];
+  pelmo::log_reader = argv[3];
+  pelmo::plain_log = argc == 5;
+  return RUN_ALL_TESTS();
+}
