@@ -19,6 +19,7 @@ struct Measurement {
   uint32_t local = 0;
 };
 std::atomic<Measurement> measured;
+std::atomic<bool> is_asking = false;
 
 }  // namespace
 
@@ -31,7 +32,11 @@ uint32_t GetServerTime() {
 }
 
 void QueryServerTimeAsync() {
-  if (!OrvaSDKGlobal::Instance().IsPlatformOffline()) PostAsyncTask([] { DoQueryServerTime(); });
+  if (OrvaSDKGlobal::Instance().IsPlatformOffline() || is_asking.exchange(true)) return;
+  PostAsyncTask([] {
+    DoQueryServerTime();
+    is_asking = false;
+  });
 }
 
 void DoQueryServerTime() {

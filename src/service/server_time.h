@@ -9,7 +9,7 @@ namespace pelmo {
 /// Seconds since 1970; the machine's own until the servers have answered, who are asked then.
 uint32_t GetServerTime();
 
-/// Asks the servers on a worker, unless the platform is offline.
+/// Asks the servers on a worker, unless one is asking already or the platform is offline.
 void QueryServerTimeAsync();
 void DoQueryServerTime();
 

@@ -22,7 +22,7 @@ TEST(ServerTime, IsTheMachinesUntilTheServerAnswers) {
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
   EXPECT_GE(GetServerTime(), now);
   EXPECT_TRUE(PumpUntil([&] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // every call asks anew
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
     return GetServerTime() < now;
   }));
   EXPECT_GE(GetServerTime(), 1'000'000'000);

@@ -13,6 +13,7 @@
 #include "core/unnamed_results.h"
 #include "link/named_pipe_mgr.h"
 #include "platform/clock.h"
+#include "service/server_time.h"
 #include "utils/image_loader.h"
 
 namespace pelmo {
@@ -47,23 +48,8 @@ uint32_t OrvaUtilsImpl::GetTimeCountSinceComputerLaunch() {
   return time_count;
 }
 
-void OrvaUtilsImpl::SetServerTime(uint32_t unix_seconds) {
-  std::lock_guard lock(lock_);
-  server_time_ = {unix_seconds, platform::TickCount()};
-}
-
 uint32_t OrvaUtilsImpl::GetTimeFromServer() {
-  ServerTime learned;
-  {
-    std::lock_guard lock(lock_);
-    learned = server_time_;
-  }
-  if (learned.server == 0) {
-    ORVA_LOG(kTrace, "[OrvaUtils]GetTimeFromServer, server_time_ is zero");
-    return UnixTime();
-  }
-  uint64_t passed = (platform::TickCount() - learned.tick) / 1000;
-  auto now = static_cast<uint32_t>(learned.server + passed);
+  const uint32_t now = GetServerTime();
   ORVA_LOG(kTrace, "[OrvaUtils]GetTimeFromServer, current_server_time = [{}]", now);
   return now;
 }
@@ -131,13 +117,15 @@ OrvaResult OrvaUtilsImpl::RegisterCrashCallback(OrvaCrashCallback callback) {
     return kCrashCallbackOffResult;
   }
   std::lock_guard lock(lock_);
-  if (crash_comment_ == nullptr) crash_comment_ = OrvaCrashSender::NewData("comment", 128);
-  if (crash_comment_ == nullptr) {
+  if (!crash_comment_)
+    crash_comment_ = OrvaCrashBufferImpl(OrvaCrashSender::NewData("comment", 128));
+  if (!crash_comment_) {
     ORVA_LOG(kError, "[OrvaUtils] RegisterCrashCallback, allocate comment fail");
     return kCrashDataResult;
   }
-  if (crash_detail_ == nullptr) crash_detail_ = OrvaCrashSender::NewData("detail", detail_size);
-  if (crash_detail_ == nullptr) {
+  if (!crash_detail_)
+    crash_detail_ = OrvaCrashBufferImpl(OrvaCrashSender::NewData("detail", detail_size));
+  if (!crash_detail_) {
     ORVA_LOG(kError, "[OrvaUtils] RegisterCrashCallback, allocate detail fail");
     return kCrashDataResult;
   }

@@ -6,8 +6,8 @@
 #include <mutex>
 #include <string>
 
-#include "base/crash_sender.h"
 #include "orva/utils.h"
+#include "utils/crash_buffer.h"
 
 namespace pelmo {
 
@@ -41,7 +41,6 @@ class OrvaUtilsImpl final : public OrvaUtils {
   bool HasWarningMessageCallback() const { return warning_active_; }
 
   // What the platform client tells a game when it connects.
-  void SetServerTime(std::uint32_t unix_seconds);
   void SetCrashDetailBufferSize(std::uint32_t size) { crash_detail_size_ = size; }
   void SetLaunchCommandLine(std::string command_line);
   void SetUseFullDirtyWords(bool use_full) { use_full_dirty_words_ = use_full; }
@@ -51,17 +50,11 @@ class OrvaUtilsImpl final : public OrvaUtils {
   OrvaUtilsImpl() = default;
   OrvaResult QueryDirtyWords(const OrvaBaseString& text, OrvaDirtyWordsResult* result);
 
-  struct ServerTime {
-    std::uint32_t server = 0;  // 0 until it is known
-    std::uint64_t tick = 0;    // when it was learned
-  };
-
-  mutable std::mutex lock_;  // of the texts, the time and the crash areas
-  ServerTime server_time_;
+  mutable std::mutex lock_;  // of the texts and the crash areas
   std::string launch_command_line_;
   std::string country_code_;
-  CrashDataItem* crash_comment_ = nullptr;
-  CrashDataItem* crash_detail_ = nullptr;
+  OrvaCrashBufferImpl crash_comment_;
+  OrvaCrashBufferImpl crash_detail_;
 
   std::atomic<std::uint32_t> crash_detail_size_ = 0;  // 0: crash callbacks are off
   std::atomic<bool> use_full_dirty_words_ = false;
