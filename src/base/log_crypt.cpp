@@ -9,6 +9,7 @@
 
 #include "base/tea_blocks.h"
 #include "platform/clock.h"
+#include "platform/free_with.h"
 #include "platform/random.h"
 
 namespace pelmo {
@@ -18,15 +19,8 @@ constexpr size_t kStretchSize = 10'485'760;
 constexpr uint32_t kFormatVersion = 101;
 constexpr int kMaxDraws = 64;
 
-template <auto kFree>
-struct Free {
-  template <typename T>
-  void operator()(T* object) const {
-    kFree(object);
-  }
-};
-using Number = std::unique_ptr<BIGNUM, Free<BN_clear_free>>;
-using Point = std::unique_ptr<EC_POINT, Free<EC_POINT_clear_free>>;
+using Number = std::unique_ptr<BIGNUM, FreeWith<BN_clear_free>>;
+using Point = std::unique_ptr<EC_POINT, FreeWith<EC_POINT_clear_free>>;
 
 const EC_GROUP* Curve() {
   static const EC_GROUP* const curve = EC_GROUP_new_by_curve_name(NID_secp256k1);

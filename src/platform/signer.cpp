@@ -9,6 +9,7 @@
 
 #include "platform/error.h"
 #include "platform/file_descriptor.h"
+#include "platform/free_with.h"
 #include "platform/process.h"
 
 namespace pelmo::platform {
@@ -16,13 +17,6 @@ namespace {
 
 constexpr uint64_t kMaxSignature = 1 << 20;
 
-template <auto function>
-struct FreeWith {
-  template <typename T>
-  void operator()(T* object) const {
-    function(object);
-  }
-};
 using Bio = std::unique_ptr<BIO, FreeWith<BIO_free_all>>;
 using Signature = std::unique_ptr<PKCS7, FreeWith<PKCS7_free>>;
 void FreeList(STACK_OF(X509) * list) { sk_X509_free(list); }

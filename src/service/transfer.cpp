@@ -11,22 +11,16 @@
 #include "base/log.h"
 #include "core/sdk_global.h"
 #include "core/settings.h"
+#include "platform/free_with.h"
 #include "platform/thread.h"
 #include "service/curl_proxy.h"
 
 namespace pelmo {
 namespace {
 
-template <auto free_function>
-struct Free {
-  template <typename T>
-  void operator()(T* object) const {
-    free_function(object);
-  }
-};
-using Easy = std::unique_ptr<CURL, Free<curl_easy_cleanup>>;
-using Multi = std::unique_ptr<CURLM, Free<curl_multi_cleanup>>;
-using List = std::unique_ptr<curl_slist, Free<curl_slist_free_all>>;
+using Easy = std::unique_ptr<CURL, FreeWith<curl_easy_cleanup>>;
+using Multi = std::unique_ptr<CURLM, FreeWith<curl_multi_cleanup>>;
+using List = std::unique_ptr<curl_slist, FreeWith<curl_slist_free_all>>;
 
 /// The certificates that servers are checked against. Reading them takes longer than a whole small
 /// transfer, so all transfers share one store.
