@@ -10,7 +10,6 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
-#include <regex>
 #include <thread>
 
 #include "orva/load.h"
@@ -106,8 +105,8 @@ TEST(Game, LivesWithThePlatformFromLoadingTheLibraryToItsLastLogLine) {
   OrvaBaseString version;
   OrvaBaseString description("something");
   orva.GetSdkVersion(&version, &description);
-  EXPECT_TRUE(std::regex_match(version.text(), std::regex(R"(\d+\.\d+\.\d+\.\d+)")))
-      << version.text();
+  unsigned part = 0;
+  EXPECT_EQ(std::sscanf(version.text(), "%u.%u.%u.%u", &part, &part, &part, &part), 4);
   EXPECT_TRUE(description.empty());
   IOrvaPlatformFactory* factory = orva.PlatformFactory();
   IOrvaLoginHelper* login = factory->LoginHelper();

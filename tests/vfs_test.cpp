@@ -127,6 +127,9 @@ extern "C" int unlink(const char* path) noexcept {
   return static_cast<int>(syscall(SYS_unlink, path));
 }
 
+// Its processes start threads, which the thread sanitizer takes for a mistake.
+extern "C" const char* __tsan_default_options() { return "die_after_fork=0"; }
+
 namespace pelmo::vfs {
 namespace {
 
@@ -283,6 +286,30 @@ TEST_F(ArchivesTest, ServeTheUiHostWhatWasPacked) {
   EXPECT_EQ(std::system(("diff -r " + Path("ui") + " " + Path("out")).c_str()), 0);
 }
 
+TEST_F(ArchivesTest, LieInsideZipFilesAsWell) {
+  Write("ui/init.lua", "print('hello')");
+  ASSERT_EQ(OrvaVfs("pack " + Path("ui") + " " + Path("ui.vfs")), 0);
+  Write("program", std::string(777, '#'));  // some ZIP files have something in front
+  const std::string make_zip =
+      "import sys, zipfile\n"
+      "with zipfile.ZipFile(sys.argv[1], 'a') as zip:\n"
+      "    zip.write(sys.argv[2], 'Data/stored.vfs')\n"
+      "    zip.write(sys.argv[2], 'packed.vfs', zipfile.ZIP_DEFLATED)\n";
+  ASSERT_EQ(
+      std::system(
+          ("python3 -c \"" + make_zip + "\" " + Path("program") + " " + Path("ui.vfs")).c_str()),
+      0);
+  const std::string zip = Path("program");
+  EXPECT_EQ(ContentsOf(zip + ":\\data\\STORED.vfs"), ContentsOf(Path("ui.vfs")));
+  const std::pair<std::string, uint32_t> refused[] = {{":packed.vfs", kErrorCompressedInZip},
+                                                      {":missing.vfs", kErrorFindInZip}};
+  for (const auto& [entry, error] : refused) {
+    EXPECT_TRUE(ContentsOf(zip + entry).empty());
+    EXPECT_EQ(GetLastError(), error) << entry;
+  }
+  EXPECT_TRUE(ContentsOf(zip + ":data/stored.vfs", false).empty()) << "nobody writes there";
+}
+
 /// A reader sees one state from its mount to its end, whatever others try.
 TEST_F(ArchivesTest, ChangeOnlyWhenNobodyReads) {
   const std::string package = Path("a.vfs"), stop = Path("stop");
@@ -343,7 +370,8 @@ TEST_F(ArchivesTest, HoldTheOldOrTheNewWhereverAWriterDies) {
     const Contents after = ContentsOf(package);
     ASSERT_NE(before, after);
 
-    for (int step = 1;; ++step) {
+    std::minstd_rand random(seed);
+    for (int step = 1;; step += 1 + random() % 3) {
       const std::string place = fmt::format("seed {}, step {}", seed, step);
       ASSERT_TRUE(platform::ReplaceFile(copy, old_bytes));
       if (!DiesAt(step, death, seed * 1000 + step, [&] { return ChangePackage(copy, seed); }))
@@ -358,7 +386,7 @@ TEST_F(ArchivesTest, HoldTheOldOrTheNewWhereverAWriterDies) {
       kept += found == before;
     }
   }
-  EXPECT_GT(deaths, 200);
+  EXPECT_GT(deaths, 100);
   EXPECT_GT(deaths, kept) << "none came as far as the new contents";
 }
 

@@ -11,6 +11,7 @@
 #include "link/named_pipe_mgr.h"
 #include "link/pelmo_connector.h"
 #include "platform/process.h"
+#include "query/query_protocol_mgr.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 #include "service/service_invoke.h"
 #include "utils/utils.h"
@@ -125,6 +126,10 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
 }  // namespace
 
 void StartPlatformLink(OrvaGameID game_id, bool dev_mode) {
+  QueryProtocolMgrImpl::Instance().SetPartners(
+      {.answer_relayed_call = [](uint32_t tag, const std::string& data, uint32_t result) {
+        CsProtocolAdaptor::Instance().OnOrvaCsProtocolQueryTaskReponse(tag, data, result);
+      }});
   static const auto& link = *new std::shared_ptr<GameLink>(std::make_shared<GameLink>());
   PelmoConnector::Instance().SetGame(game_id, dev_mode);
   PelmoConnector::Instance().AddReceiver(link);

@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <string>
 #include <thread>
@@ -69,6 +70,7 @@ class SandboxHost {
     while (!ParseJsonString(Common::ReadFileToString(folder_ + "/where"), &where)) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
+    setenv("SSL_CERT_FILE", where["ca_file"].asCString(), 1);  // trusted from the first transfer on
     const auto port = static_cast<uint16_t>(where["port"].asUInt());
     web_ = "http://127.0.0.1:" + std::to_string(port);
     ServiceInvoke::ServiceInit("127.0.0.1", port, "http");

@@ -21,12 +21,12 @@ struct CloseZip {
 };
 using Zip = std::unique_ptr<void, CloseZip>;
 
+/// Where a stored entry lies in a ZIP file.
 struct ZipEntry {
   uint64_t offset = 0;
   uint64_t size = 0;
 };
 
-/// Where a stored entry lies in a ZIP file; else the reason, as a code and in words.
 struct ZipFailure {
   ErrorCode code;
   const char* text;
@@ -80,11 +80,12 @@ std::unique_ptr<VFS_IO> VFS_IO::OpenFile(std::u16string_view path, bool write,
 }
 
 std::unique_ptr<VFS_IO> VFS_IO::OpenInZip(std::u16string_view path) {
-  std::string text = platform::ToUtf8(path);
-  size_t colon = text.rfind(':');
-  std::string zip = text.substr(0, colon), name = text.substr(colon + 1);
+  const size_t colon = path.rfind(u':');
+  const std::string zip = platform::ToUtf8(path.substr(0, colon));
+  std::string name =
+      platform::EncodeCodePage(path.substr(colon + 1), platform::kSystemCodePage).value_or("");
   std::replace(name.begin(), name.end(), '\\', '/');
-  if (!name.empty() && name[0] == '/') name.erase(0, 1);
+  if (name.starts_with('/')) name.erase(0, 1);
 
   ZipEntry entry;
   ZipFailure failure = FindInZip(zip, name, &entry);
@@ -94,13 +95,15 @@ std::unique_ptr<VFS_IO> VFS_IO::OpenInZip(std::u16string_view path) {
     if (!file) failure = {kErrorOpen, "以普通文件方式打开ZIP文件失败"};
   }
   if (!file) {
-    VFS_LogError("ZIP_IO::OpenFile() 打开ZIP文件中的VFS包失败{}: {}", text, failure.text);
+    VFS_LogError("ZIP_IO::OpenFile() 打开ZIP文件中的VFS包失败{}: {}", platform::ToUtf8(path),
+                 failure.text);
     SetLastError(failure.code);
     return nullptr;
   }
+  const uint64_t zip_size = file->Size().value_or(0);
   std::unique_ptr<VFS_IO> io(new VFS_IO(std::move(*file)));
-  io->start_ = entry.offset;
-  io->size_in_zip_ = entry.size;
+  io->start_ = std::min(entry.offset, zip_size);
+  io->size_in_zip_ = std::min(entry.size, zip_size - io->start_);
   return io;
 }
 

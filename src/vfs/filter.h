@@ -56,7 +56,7 @@ class AESFilter : public IRWFilter {
 /// The old name coder: two symbols for each byte, of 8 or of 16 bits.
 class CoderFilter : public IRWFilter {
  public:
-  explicit CoderFilter(bool wide) : symbol_size_(wide ? 2 : 1) {}
+  explicit CoderFilter(bool wide) : symbol_size_(wide ? 2 : 1) { SetSeedID(0); }
 
   bool SetSeedID(uint8_t seed_id);  // 0 to 4
   bool Encode(std::span<const std::byte> in, Buffer* out) override;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "platform/error.h"
 #include "platform/file.h"
 #include "platform/text.h"
 #include "vfs/error.h"
@@ -45,6 +46,9 @@ bool SetDirtyByte(VFS_IO* io, bool dirty) {
   std::byte value{dirty};
   return io->WriteAt(kDirtyOffset, std::span(&value, 1)) && io->FlushFile();
 }
+
+/// Whether that is why the last file could not be opened.
+bool IsInUse() { return platform::LastError() == platform::kSharingViolation; }
 
 bool IsNewer(const PackageHead& head) {
   return head.major_version > 2 || (head.major_version == 2 && head.minor_version > kNewestMinor);
@@ -111,66 +115,78 @@ bool VFileSysBase::Load(RWFilterMgr* filters, std::u16string_view path, std::str
   return true;
 }
 
-/// Opens a package whose tables are whole, if need be after a repair.
-std::unique_ptr<VFS_IO> VFileSysBase::OpenWhole(std::u16string_view path, bool write,
-                                                bool* repaired) {
+/// Opens a package and reads its head, if this version of the library can use it.
+std::unique_ptr<VFS_IO> VFileSysBase::OpenKnown(std::u16string_view path, bool write) {
   const bool in_zip = VFS_IsZipEntryPath(path);
+  auto io = VFS_IO::OpenFile(path, write && !in_zip, Disposition::kOpenExisting);
+  if (!io && IsInUse()) {
+    VFS_LogError("VFileSysBase::Load() 打开文件{}失败，终止加载VFS文件", ToUtf8(path));
+    return nullptr;
+  }
+  std::optional<PackageHead> head;
+  if (io) head = ReadHead(*io);
+  if (!head) {
+    VFS_LogError("VFileSysBase::Load() 无效的VFS文件{}，终止加载VFS文件", ToUtf8(path));
+    return nullptr;
+  }
+  if (IsNewer(*head)) {
+    VFS_LogError("VFileSysBase::Load() VFS版本过低，当前版本：{}.{}，VFS文件版本：{}.{}", 2,
+                 kNewestMinor, head->major_version, head->minor_version);
+    SetLastError(kErrorTooNew);
+    return nullptr;
+  }
   if (in_zip && write) {
     VFS_LogError("VFileSysBase::Load() 不能以写模式打开ZIP中的VFS: {}文件", ToUtf8(path));
     SetLastError(kErrorZipIsReadOnly);
     return nullptr;
   }
+  head_ = *head;
+  return io;
+}
+
+/// Opens a package whose tables are whole, if need be after a repair.
+std::unique_ptr<VFS_IO> VFileSysBase::OpenWhole(std::u16string_view path, bool write,
+                                                bool* repaired) {
   constexpr int kMostRepairs = 3;  // another process may die just as we look
   for (int i = 0; i < kMostRepairs; ++i) {
-    std::unique_ptr<VFS_IO> io = VFS_IO::OpenFile(path, write, Disposition::kOpenExisting);
-    std::optional<PackageHead> head;
-    if (io) head = ReadHead(*io);
-    if (!head) {
-      VFS_LogError("VFileSysBase::Load() 无效的VFS文件{}，终止加载VFS文件", ToUtf8(path));
-      return nullptr;
-    }
-    if (IsNewer(*head)) {
-      VFS_LogError("VFileSysBase::Load() VFS版本过低，当前版本：{}.{}，VFS文件版本：{}.{}", 2,
-                   kNewestMinor, head->major_version, head->minor_version);
-      SetLastError(kErrorTooNew);
-      return nullptr;
-    }
-    head_ = *head;
-    if (!head->dirty) return io;
+    std::unique_ptr<VFS_IO> io = OpenKnown(path, write);
+    if (!io || !head_.dirty) return io;
     io.reset();
-    if (in_zip || !Repair(path, *head)) break;
+    if (VFS_IsZipEntryPath(path)) {
+      SetLastError(kErrorRepairFailed);
+      return nullptr;
+    }
+    platform::SetLastError(platform::kNoError);
+    if (!Repair(path, head_)) break;
     *repaired = true;
   }
-  if (!in_zip) {
-    VFS_LogError("VFileSysBase::Load() 修复VFS包{}失败，终止加载VFS文件", ToUtf8(path));
-  }
-  SetLastError(kErrorRepairFailed);
+  VFS_LogError("VFileSysBase::Load() 修复VFS包{}失败，终止加载VFS文件", ToUtf8(path));
+  SetLastError(IsInUse() ? kErrorOpen : kErrorRepairFailed);  // somebody else may be repairing it
   return nullptr;
 }
 
 /// Puts back what the backup holds. Only a complete backup of this very package will do.
 bool VFileSysBase::Repair(std::u16string_view path, const PackageHead& head) {
-  std::u16string backup_path = BackupPath(path);
-  {
-    std::unique_ptr<VFS_IO> backup =
-        VFS_IO::OpenFile(backup_path, false, Disposition::kOpenExisting);
-    std::optional<PackageHead> old_head;
-    if (backup) old_head = ReadHead(*backup);
-    if (!old_head || old_head->dirty || old_head->uuid != head.uuid) return false;
+  const std::u16string backup_path = BackupPath(path);
+  auto backup = VFS_IO::OpenFile(backup_path, false, Disposition::kOpenExisting);
+  std::optional<PackageHead> old_head;
+  if (backup) old_head = ReadHead(*backup);
+  if (!old_head || old_head->dirty || old_head->uuid != head.uuid) return false;
 
-    std::unique_ptr<VFS_IO> package = VFS_IO::OpenFile(path, true, Disposition::kOpenExisting);
-    if (!package) return false;
-    std::optional<PackageHead> now = ReadHead(*package);
-    if (now && !now->dirty) return true;  // somebody else was faster
-    if (!RestoreFrom(*backup, *old_head, package.get())) return false;
-  }
-  platform::DeleteFile(backup_path);
+  auto package = VFS_IO::OpenFile(path, true, Disposition::kOpenExisting);
+  if (!package) return false;
+  std::optional<PackageHead> now = ReadHead(*package);
+  if (now && !now->dirty) return true;  // somebody else was faster
+  if (!RestoreFrom(*backup, *old_head, package.get())) return false;
+  backup.reset();
+  platform::DeleteFile(backup_path);  // while nobody else can begin to write the package
   return true;
 }
 
 bool VFileSysBase::RestoreFrom(const VFS_IO& backup, const PackageHead& head, VFS_IO* package) {
   PackageHead marked = head;
   marked.dirty = true;
+  if (head.fdt_offset < kHeadSize) return false;
   std::string fdt, names, free;
   const uint64_t free_offset = uint64_t{kHeadSize} + head.fdt_size + head.name_table_size;
   if (!ReadText(backup, kHeadSize, head.fdt_size, &fdt) ||
@@ -178,9 +194,10 @@ bool VFileSysBase::RestoreFrom(const VFS_IO& backup, const PackageHead& head, VF
       !ReadText(backup, free_offset, backup.size() - std::min(backup.size(), free_offset), &free)) {
     return false;
   }
-  std::vector<BlockRun> runs;
+  BlockRuns runs;
   for (ByteReader in(free); in.left() >= kFreeRunSize;) {
     uint64_t offset = in.U64();
+    if (offset < kHeadSize) return false;
     runs.push_back({offset, in.U32()});
   }
   return package->WriteAt(0, ByteView(PackHead(marked))) &&
@@ -222,6 +239,7 @@ bool VFileSysBase::LoadTables(std::string_view key, bool read_only) {
     return false;
   }
   if (read_only) return true;
+  PlaceTablesLast();
   if (WriteBackup(fdt, names)) return true;
   VFS_LogError("VFileSysBase::Load() 备份VFS到临时文件失败");
   return false;
@@ -305,6 +323,20 @@ bool VFileSysBase::HasParents() const {
   return true;
 }
 
+/// New runs go where the tables are, which should lie behind all others. In packages that were
+/// converted from the old format long ago they may stand anywhere.
+void VFileSysBase::PlaceTablesLast() {
+  auto is_before = [this](uint64_t run) { return run < head_.fdt_offset; };
+  bool are_last = head_.fdt_offset >= kHeadSize &&
+                  std::ranges::all_of(free_runs_, is_before, &BlockRun::offset) &&
+                  std::ranges::all_of(entries_, [&](const auto& e) {
+                    return is_before(e.second.record.first_run);
+                  });
+  if (are_last) return;
+  head_.fdt_offset = std::max(io_->size(), head_.data_offset);
+  head_.name_table_offset = head_.fdt_offset + head_.fdt_size;
+}
+
 /// Packages whose names differ in their extension only have one place for their backups.
 bool VFileSysBase::IsBackupNeededElsewhere(std::u16string_view backup) const {
   std::unique_ptr<VFS_IO> io = VFS_IO::OpenFile(backup, false, Disposition::kOpenExisting);
@@ -379,13 +411,13 @@ const VFileSysBase::Entries::value_type* VFileSysBase::FindChild(std::u16string_
 
 // Reading
 
-bool VFileSysBase::ReadRunChain(uint64_t first, uint64_t limit, std::vector<BlockRun>* runs) const {
+bool VFileSysBase::ReadRunChain(uint64_t first, uint64_t limit, BlockRuns* runs) const {
   // The last run may not be filled yet, and the file end within it.
   const uint64_t end = std::max(io_->size(), new_runs_end_);
   uint64_t payload = 0, total = 0;
   for (uint64_t offset = first; offset != 0 && (limit == 0 || payload < limit);) {
-    std::string head;
-    if (!ReadText(*io_, offset, kBlockHeadSize, &head)) return false;
+    std::array<std::byte, kBlockHeadSize> head;
+    if (!io_->ReadAt(offset, head)) return false;
     ByteReader in(head);
     bool has_tag = in.Text(4) == "data";
     BlockRun run{offset, in.U32()};
@@ -404,7 +436,7 @@ bool VFileSysBase::ReadRunChain(uint64_t first, uint64_t limit, std::vector<Bloc
 
 bool VFileSysBase::LocateRuns(PackageEntry& entry) {
   if (!entry.runs.empty() || entry.record.first_run == 0) return true;
-  std::vector<BlockRun> runs;
+  BlockRuns runs;
   if (!ReadRunChain(entry.record.first_run, entry.record.saved_size, &runs)) {
     VFS_LogError("VFileSysBase::InternalReadFile() 读取数据块的头部失败");
     return false;
@@ -470,6 +502,7 @@ bool VFileSysBase::MarkDirty() { return marked_dirty_ || WriteDirtyByte(true); }
 
 bool VFileSysBase::CreateFile(std::u16string_view path, bool is_folder, uint8_t filter_id,
                               uint32_t piece_size) {
+  if (!io_) return Fail(kErrorNotFound);  // the package is closed
   std::u16string_view parent = ParentOf(path);
   if (parent.empty()) {
     if (!is_folder) {
@@ -505,7 +538,7 @@ bool VFileSysBase::CreateFile(std::u16string_view path, bool is_folder, uint8_t 
   return true;
 }
 
-uint64_t VFileSysBase::AllocateFromFreeList(uint64_t need, std::vector<BlockRun>* runs) {
+uint64_t VFileSysBase::AllocateFromFreeList(uint64_t need, BlockRuns* runs) {
   const uint32_t block = head_.block_size;
   uint64_t capacity = 0;
   size_t taken = 0;
@@ -523,14 +556,14 @@ uint64_t VFileSysBase::AllocateFromFreeList(uint64_t need, std::vector<BlockRun>
     }
     capacity += runs->back().payload(block);
   }
-  free_runs_.erase(free_runs_.begin(), free_runs_.begin() + static_cast<std::ptrdiff_t>(taken));
+  free_runs_.erase(free_runs_.begin(), std::next(free_runs_.begin(), taken));
   return capacity;
 }
 
 /// Free runs first, then the end of the block area, which moves the tables behind it.
-std::vector<BlockRun> VFileSysBase::Allocate(uint64_t size, uint64_t* capacity) {
+BlockRuns VFileSysBase::Allocate(uint64_t size, uint64_t* capacity) {
   const uint32_t block = head_.block_size;
-  std::vector<BlockRun> runs;
+  BlockRuns runs;
   *capacity = AllocateFromFreeList(size, &runs);
   if (*capacity < size) {
     uint64_t blocks = (size - *capacity + kBlockHeadSize + block - 1) / block;
@@ -542,7 +575,7 @@ std::vector<BlockRun> VFileSysBase::Allocate(uint64_t size, uint64_t* capacity) 
   return runs;
 }
 
-bool VFileSysBase::WriteRuns(const std::vector<BlockRun>& runs, std::span<const std::byte> data) {
+bool VFileSysBase::WriteRuns(const BlockRuns& runs, std::span<const std::byte> data) {
   for (size_t i = 0; i < runs.size(); ++i) {
     size_t size = std::min<uint64_t>(runs[i].payload(head_.block_size), data.size());
     uint64_t next = i + 1 < runs.size() ? runs[i + 1].offset : 0;
@@ -581,7 +614,7 @@ bool VFileSysBase::WriteFile(std::u16string_view path, std::span<const std::byte
   uint64_t spare = write.spare - into_last;
   if (!rest.empty()) {
     uint64_t capacity = 0;
-    std::vector<BlockRun> runs = Allocate(rest.size(), &capacity);
+    BlockRuns runs = Allocate(rest.size(), &capacity);
     bool written = WriteRuns(runs, rest);
     if (written && !write.runs.empty()) {
       const BlockRun& last = write.runs.back();
@@ -634,7 +667,7 @@ bool VFileSysBase::DeleteFile(std::u16string_view path) {
     return Fail(kErrorFolderNotEmpty);
   }
   if (record.first_run != 0) {
-    std::vector<BlockRun> runs;
+    BlockRuns runs;
     if (!ReadRunChain(record.first_run, record.saved_size, &runs)) return false;
     released_runs_.insert(released_runs_.begin(), runs.begin(), runs.end());
   }
@@ -692,7 +725,7 @@ bool VFileSysBase::BuildTables(std::string* fdt, std::string* names) const {
   return fdt->size() <= UINT32_MAX && names->size() <= UINT32_MAX;
 }
 
-bool VFileSysBase::WriteFreeChain(const std::vector<BlockRun>& runs, VFS_IO* io) {
+bool VFileSysBase::WriteFreeChain(const BlockRuns& runs, VFS_IO* io) {
   for (size_t i = 0; i < runs.size(); ++i) {
     uint64_t next = i + 1 < runs.size() ? runs[i + 1].offset : 0;
     if (!io->WriteAt(runs[i].offset, ByteView(PackBlockHead(runs[i].block_count, next))))

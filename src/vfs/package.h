@@ -7,6 +7,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <deque>
 #include <map>
 #include <memory>
 #include <optional>
@@ -50,6 +51,9 @@ class IVFSUpgradeListener {
   virtual void OnProgress(uint32_t percent) = 0;
   virtual void OnResult(bool success, const char16_t* text) = 0;
 };
+
+/// In the order of their chain. Runs come and go at its front.
+using BlockRuns = std::deque<BlockRun>;
 
 struct PackageEntry {
   FileRecord record;
@@ -121,7 +125,7 @@ class VFileSysBase {
     Entries::iterator entry;  // end() when it was deleted
   };
   struct PendingWrite {
-    std::vector<BlockRun> runs;
+    BlockRuns runs;
     uint64_t spare = 0;  // bytes free at the end of the last run
     uint32_t content_done = 0;
   };
@@ -129,6 +133,7 @@ class VFileSysBase {
   static std::optional<PackageHead> ReadHead(const VFS_IO& io);
   static bool Repair(std::u16string_view path, const PackageHead& head);
   static bool RestoreFrom(const VFS_IO& backup, const PackageHead& head, VFS_IO* package);
+  std::unique_ptr<VFS_IO> OpenKnown(std::u16string_view path, bool write);
   std::unique_ptr<VFS_IO> OpenWhole(std::u16string_view path, bool write, bool* repaired);
 
   bool LoadTables(std::string_view key, bool read_only);
@@ -136,17 +141,18 @@ class VFileSysBase {
   bool ParseNameTable(std::string_view table);
   bool ParseFDT(std::string_view table);
   bool HasParents() const;
+  void PlaceTablesLast();
   bool WriteBackup(std::string_view fdt, std::string_view names);
   bool IsBackupNeededElsewhere(std::u16string_view backup) const;
 
-  bool ReadRunChain(uint64_t first, uint64_t limit, std::vector<BlockRun>* runs) const;
+  bool ReadRunChain(uint64_t first, uint64_t limit, BlockRuns* runs) const;
   bool LocateRuns(PackageEntry& entry);
   bool MarkDirty();
   bool WriteDirtyByte(bool dirty);
-  bool WriteRuns(const std::vector<BlockRun>& runs, std::span<const std::byte> data);
-  static bool WriteFreeChain(const std::vector<BlockRun>& runs, VFS_IO* io);
-  uint64_t AllocateFromFreeList(uint64_t need, std::vector<BlockRun>* runs);
-  std::vector<BlockRun> Allocate(uint64_t size, uint64_t* capacity);
+  bool WriteRuns(const BlockRuns& runs, std::span<const std::byte> data);
+  static bool WriteFreeChain(const BlockRuns& runs, VFS_IO* io);
+  uint64_t AllocateFromFreeList(uint64_t need, BlockRuns* runs);
+  BlockRuns Allocate(uint64_t size, uint64_t* capacity);
 
   bool ReadTableV1(const VFS_IO& io, bool wide_names, std::string_view key);
   bool ConvertV1(const VFS_IO& source, std::u16string_view path, bool wide_names,
@@ -164,8 +170,8 @@ class VFileSysBase {
   std::unique_ptr<VFS_IO> backup_;  // held, so that nobody else takes its place
   Entries entries_;
   std::vector<Name> names_;
-  std::vector<BlockRun> free_runs_;      // in the order of their chain
-  std::vector<BlockRun> released_runs_;  // not used again before the package is closed
+  BlockRuns free_runs_;
+  BlockRuns released_runs_;  // not used again before the package is closed
   std::map<std::u16string, PendingWrite, PathLess> pending_;
   uint64_t new_runs_end_ = 0;  // of those placed at the end since the load
   bool loaded_ = false;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "vfs/error.h"
+
 namespace pelmo::vfs {
 namespace {
 
@@ -11,109 +13,92 @@ constexpr uint32_t kLargePiece = 10 * 1024 * 1024;
 
 }  // namespace
 
-size_t PageCache::HashKey::operator()(const Key& key) const {
-  uint64_t hash = (uint64_t{key.file_system} << 40) ^ (uint64_t{key.file} << 20) ^ key.page;
-  return static_cast<size_t>(hash * 0x9E3779B97F4A7C15u >> 7);
-}
-
 void PageCache::SetCapacity(uint32_t bytes) {
   capacity_ = bytes;
   Shrink();
 }
 
-void PageCache::RegisterFileSystem(uint32_t file_system, uint32_t file_count) {
-  if (file_count > 0) file_systems_.insert(file_system);
-}
-
-void PageCache::ForgetFileSystem(uint32_t file_system) {
-  if (file_systems_.erase(file_system) == 0) return;
-  std::erase_if(index_, [=](const auto& entry) { return entry.first.file_system == file_system; });
-  pages_.remove_if([=](const Page& page) { return page.key.file_system == file_system; });
-}
-
-bool PageCache::Keeps(uint32_t file_system, uint32_t size) const {
-  bool fits = size < kLargePiece || size < capacity_ / 3;
-  return fits && size < capacity_ && file_systems_.contains(file_system);
-}
-
 void PageCache::Shrink() {
   while (!pages_.empty() && pages_.size() * kPageSize > capacity_) {
-    index_.erase(pages_.back().key);
+    const Page& oldest = pages_.back();
+    oldest.file->places[oldest.number] = pages_.end();
     pages_.pop_back();
   }
 }
 
-const std::byte* PageCache::Find(const Key& key) {
-  auto found = index_.find(key);
-  if (found == index_.end()) return nullptr;
-  pages_.splice(pages_.begin(), pages_, found->second);
-  return found->second->bytes->data();
+void PageCache::RegisterFileSystem(uint32_t file_system, uint32_t file_count) {
+  if (file_count > 0) file_systems_.try_emplace(file_system);
 }
 
-void PageCache::Keep(const Key& key, std::span<const std::byte> bytes) {
-  auto found = index_.find(key);
-  if (found != index_.end()) {
-    pages_.splice(pages_.begin(), pages_, found->second);
-  } else if (pages_.size() * kPageSize < capacity_) {
-    pages_.push_front({key, std::make_unique_for_overwrite<std::array<std::byte, kPageSize>>()});
-    index_[key] = pages_.begin();
-  } else {  // takes over the page used longest ago
-    index_.erase(pages_.back().key);
-    pages_.splice(pages_.begin(), pages_, std::prev(pages_.end()));
-    pages_.front().key = key;
-    index_[key] = pages_.begin();
-  }
-  std::memcpy(pages_.front().bytes->data(), bytes.data(), bytes.size());
-}
-
-void PageCache::Insert(uint32_t file_system, uint32_t file, uint32_t file_size, uint32_t start,
-                       const Buffer& bytes) {
-  if (start % kPageSize != 0 || !Keeps(file_system, bytes.size())) return;
-  std::span<const std::byte> rest(bytes.data(), bytes.size());
-  for (uint32_t page = start / kPageSize; !rest.empty(); ++page) {
-    size_t size = std::min<size_t>(rest.size(), kPageSize);
-    // Half a page in the middle of a file would later pass for a whole one.
-    bool ends_file = uint64_t{page} * kPageSize + size >= file_size;
-    if (size < kPageSize && !ends_file) return;
-    Keep({file_system, file, page}, rest.first(size));
-    rest = rest.subspan(size);
-  }
-}
-
-bool PageCache::ReadThrough(uint32_t file_system, uint32_t file, uint32_t file_size,
-                            uint32_t offset, std::span<std::byte> destination, const Fetch& fetch,
-                            uint32_t* read) {
-  const uint64_t end = uint64_t{offset} + destination.size();
-  uint64_t position = offset;
-  Buffer fetched;
-  *read = 0;
-  while (position < end) {
-    uint32_t page = static_cast<uint32_t>(position / kPageSize);
-    uint64_t page_start = uint64_t{page} * kPageSize;
-    std::byte* target = destination.data() + (position - offset);
-
-    if (const std::byte* kept = Find({file_system, file, page})) {
-      uint64_t stop = std::min(page_start + kPageSize, end);
-      std::memcpy(target, kept + (position - page_start), stop - position);
-      position = stop;
-    } else {
-      uint32_t next = page + 1;
-      while (uint64_t{next} * kPageSize < end && !index_.contains({file_system, file, next}))
-        ++next;
-      uint64_t stop = std::min<uint64_t>(uint64_t{next} * kPageSize, file_size);
-      uint32_t start = 0;
-      if (!fetch(static_cast<uint32_t>(page_start), static_cast<uint32_t>(stop - page_start),
-                 &fetched, &start)) {
-        return false;
-      }
-      Insert(file_system, file, file_size, start, fetched);
-      uint64_t fetched_end = uint64_t{start} + fetched.size();
-      if (start > position || fetched_end <= position) return false;  // would never end
-      uint64_t copied_to = std::min(fetched_end, end);
-      std::memcpy(target, fetched.data() + (position - start), copied_to - position);
-      position = copied_to;
+void PageCache::ForgetFileSystem(uint32_t file_system) {
+  auto found = file_systems_.find(file_system);
+  if (found == file_systems_.end()) return;
+  for (const auto& [id, file] : found->second) {
+    for (Pages::iterator page : file.places) {
+      if (page != pages_.end()) pages_.erase(page);
     }
-    *read = static_cast<uint32_t>(position - offset);
+  }
+  file_systems_.erase(found);
+}
+
+bool PageCache::Keeps(uint32_t file_system, uint32_t piece_size) const {
+  bool fits = piece_size < kLargePiece || piece_size < capacity_ / 3;
+  return fits && piece_size < capacity_ && file_systems_.contains(file_system);
+}
+
+const PageCache::Page* PageCache::Find(const FilePages& file, uint32_t number) {
+  if (number >= file.places.size() || file.places[number] == pages_.end()) return nullptr;
+  pages_.splice(pages_.begin(), pages_, file.places[number]);
+  return &pages_.front();
+}
+
+/// The page as it is kept, else a new one, else the one used longest ago.
+PageCache::Page& PageCache::MakePage(FilePages* file, uint32_t number) {
+  if (Find(*file, number) != nullptr) return pages_.front();
+  if (pages_.size() * kPageSize < capacity_) {
+    pages_.emplace_front();
+  } else {
+    pages_.splice(pages_.begin(), pages_, std::prev(pages_.end()));
+    Page& taken = pages_.front();
+    taken.file->places[taken.number] = pages_.end();
+  }
+  file->places[number] = pages_.begin();
+  pages_.front().file = file;
+  pages_.front().number = number;
+  return pages_.front();
+}
+
+void PageCache::Insert(FilePages* file, uint32_t start, std::span<const std::byte> piece) {
+  uint32_t number = start / kPageSize;
+  const size_t end = number + (piece.size() + kPageSize - 1) / kPageSize;
+  if (file->places.size() < end) file->places.resize(end, pages_.end());
+  for (; !piece.empty(); ++number) {
+    auto part = piece.first(std::min<size_t>(piece.size(), kPageSize));
+    std::memcpy(MakePage(file, number).bytes.data(), part.data(), part.size());
+    piece = piece.subspan(part.size());
+  }
+}
+
+bool PageCache::ReadThrough(uint32_t file_system, uint32_t file, uint32_t offset,
+                            std::span<std::byte> destination, const Fetch& fetch, uint32_t* read) {
+  FilePages& kept = file_systems_[file_system][file];
+  Buffer fetched;
+  for (*read = 0; *read < destination.size();) {
+    const uint32_t position = offset + *read;
+    uint32_t start = position / kPageSize * kPageSize;
+    std::span<const std::byte> piece;
+    if (const Page* page = Find(kept, position / kPageSize)) {
+      piece = page->bytes;
+    } else {
+      if (!fetch(position, &fetched, &start)) return false;
+      piece = fetched;
+      if (start > position || position - start >= piece.size()) return Fail(kErrorRead);
+      Insert(&kept, start, piece);
+    }
+    piece = piece.subspan(position - start);
+    piece = piece.first(std::min(piece.size(), destination.size() - *read));
+    std::memcpy(destination.data() + *read, piece.data(), piece.size());
+    *read += static_cast<uint32_t>(piece.size());
   }
   return true;
 }

@@ -1,4 +1,4 @@
-// Recently read file contents, in pages of 4,096 bytes. The page used longest ago goes first.
+// Recently decoded file contents, in pages of 4,096 bytes. The page used longest ago goes first.
 #pragma once
 
 #include <array>
@@ -6,10 +6,9 @@
 #include <cstdint>
 #include <functional>
 #include <list>
-#include <memory>
 #include <span>
 #include <unordered_map>
-#include <unordered_set>
+#include <vector>
 
 #include "vfs/pool.h"
 
@@ -22,9 +21,9 @@ class PageCache {
  public:
   static constexpr uint32_t kDefaultCapacity = 50 * 1024 * 1024;
 
-  /// Fills `out` with the source's bytes from `start` on, which is at a page's begin and at or
-  /// before `offset`. They cover at least the first byte wanted.
-  using Fetch = std::function<bool(uint32_t offset, uint32_t size, Buffer* out, uint32_t* start)>;
+  /// Makes the piece of the file that holds `offset`, and says where it starts: at the begin of a
+  /// page. Only the last piece of a file may end within one.
+  using Fetch = std::function<bool(uint32_t offset, Buffer* piece, uint32_t* start)>;
 
   explicit PageCache(uint32_t capacity = kDefaultCapacity) : capacity_(capacity) {}
 
@@ -35,40 +34,37 @@ class PageCache {
   void RegisterFileSystem(uint32_t file_system, uint32_t file_count);
   void ForgetFileSystem(uint32_t file_system);
 
-  /// Whether contents that are read in pieces of this size stay here.
-  bool Keeps(uint32_t file_system, uint32_t size) const;
+  /// Whether contents that come in pieces of this size stay here.
+  bool Keeps(uint32_t file_system, uint32_t piece_size) const;
 
-  /// Copies what is kept and fetches the gaps, each in one go. `destination` lies within the file.
-  /// `read` counts the bytes that are in place, also after a failure.
-  bool ReadThrough(uint32_t file_system, uint32_t file, uint32_t file_size, uint32_t offset,
+  /// Copies what is kept and fetches the rest. `destination` lies within the file. `read` counts
+  /// the bytes that are in place, also after a failure.
+  bool ReadThrough(uint32_t file_system, uint32_t file, uint32_t offset,
                    std::span<std::byte> destination, const Fetch& fetch, uint32_t* read);
 
  private:
-  struct Key {
-    uint32_t file_system;
-    uint32_t file;
-    uint32_t page;
-    bool operator==(const Key&) const = default;
-  };
-  struct HashKey {
-    size_t operator()(const Key& key) const;
-  };
+  struct FilePages;
   struct Page {
-    Key key;
-    std::unique_ptr<std::array<std::byte, kPageSize>> bytes;
-  };
-  using Pages = std::list<Page>;  // the one used last stands first
+    Page() {}  // leaves the bytes as they are
 
-  const std::byte* Find(const Key& key);
-  void Insert(uint32_t file_system, uint32_t file, uint32_t file_size, uint32_t start,
-              const Buffer& bytes);
-  void Keep(const Key& key, std::span<const std::byte> bytes);
+    FilePages* file;
+    uint32_t number;
+    std::array<std::byte, kPageSize> bytes;
+  };
+  using Pages = std::list<Page>;
+  /// By page number; the end of `pages_` stands for a page that is not kept.
+  struct FilePages {
+    std::vector<Pages::iterator> places;
+  };
+
+  const Page* Find(const FilePages& file, uint32_t number);
+  void Insert(FilePages* file, uint32_t start, std::span<const std::byte> piece);
+  Page& MakePage(FilePages* file, uint32_t number);
   void Shrink();
 
   uint32_t capacity_;
-  std::unordered_set<uint32_t> file_systems_;
-  Pages pages_;
-  std::unordered_map<Key, Pages::iterator, HashKey> index_;
+  Pages pages_;  // the one used last stands first
+  std::unordered_map<uint32_t, std::unordered_map<uint32_t, FilePages>> file_systems_;
 };
 
 }  // namespace pelmo::vfs

@@ -27,31 +27,31 @@ ChunkPool* PoolFor(uint32_t size) {
 }  // namespace
 
 std::byte* ChunkPool::Take() {
-  {
-    std::lock_guard lock(lock_);
-    if (!idle_.empty()) {
-      std::byte* chunk = idle_.back();
-      idle_.pop_back();
-      return chunk;
-    }
+  std::lock_guard lock(lock_);
+  if (!idle_.empty()) {
+    std::byte* chunk = idle_.back();
+    idle_.pop_back();
+    return chunk;
   }
-  return static_cast<std::byte*>(std::malloc(chunk_size_));
+  auto* chunk = static_cast<std::byte*>(std::malloc(chunk_size_));
+  if (chunk != nullptr) ++live_;
+  return chunk;
 }
 
 void ChunkPool::Give(std::byte* chunk) {
-  {
-    std::lock_guard lock(lock_);
-    if (idle_.size() < kept_) {
-      idle_.push_back(chunk);
-      return;
-    }
+  std::lock_guard lock(lock_);
+  if (live_ <= kept_) {
+    idle_.push_back(chunk);
+  } else {
+    --live_;
+    std::free(chunk);
   }
-  std::free(chunk);
 }
 
 void ChunkPool::Destroy() {
   std::lock_guard lock(lock_);
   for (std::byte* chunk : idle_) std::free(chunk);
+  live_ -= static_cast<uint32_t>(idle_.size());
   idle_.clear();
 }
 

@@ -9,7 +9,7 @@
 
 namespace pelmo::vfs {
 
-/// Keeps up to `kept` pieces of one size.
+/// Pieces of one size. While no more than `kept` of them exist, none goes back to the heap.
 class ChunkPool {
  public:
   constexpr ChunkPool(uint32_t chunk_size, uint32_t kept) : chunk_size_(chunk_size), kept_(kept) {}
@@ -24,6 +24,7 @@ class ChunkPool {
   const uint32_t chunk_size_;
   const uint32_t kept_;
   std::mutex lock_;
+  uint32_t live_ = 0;  // in use or idle
   std::vector<std::byte*> idle_;
 };
 

@@ -239,6 +239,7 @@ bool BuildPaths(const std::vector<EntryV1>& entries,
     for (auto at = open.rbegin(); at != open.rend(); ++at) {
       if (!(*paths)[*at].empty()) continue;
       path += u"\\" + entries[*at].name;
+      if (path.size() > kLargestNameRecord) return Fail(kErrorBadName);
       (*paths)[*at] = path;
     }
   }

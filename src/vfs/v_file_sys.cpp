@@ -80,8 +80,6 @@ bool VFileSys::Unload() {
   for (const auto& [file, record] : open_files_) file_ids_.Release(file);
   open_files_.clear();
   fills_.clear();
-  piece_ends_.clear();
-  decoded_ = {};
   // A mount that could not be written stays, and so does its id.
   if (!package_.Close()) return false;
   if (id_ != 0) file_sys_ids_.Release(std::exchange(id_, 0));
@@ -126,13 +124,13 @@ PackageEntry* VFileSys::FileAt(std::u16string_view path) {
   return nullptr;
 }
 
-PackageEntry* VFileSys::EntryOf(uint32_t file, OpenFileRecord** record) {
+PackageEntry* VFileSys::EntryOf(uint32_t file, OpenFileRecord** open) {
   auto found = open_files_.find(file);
   if (found == open_files_.end()) {
     SetLastError(kErrorInvalidArgument);
     return nullptr;
   }
-  *record = &found->second;
+  *open = &found->second;
   return package_.GetEntry(found->second.name_index);
 }
 
@@ -140,15 +138,12 @@ uint32_t VFileSys::OpenFile(std::u16string_view path) {
   const PackageEntry* entry = FileAt(path);
   if (entry == nullptr) return 0;
   uint32_t file = file_ids_.Alloc();
-  open_files_[file] = {entry->record.name_index, 0};
+  open_files_[file].name_index = entry->record.name_index;
   return file;
 }
 
 bool VFileSys::CloseFile(uint32_t file) {
-  auto found = open_files_.find(file);
-  if (found == open_files_.end()) return Fail(kErrorInvalidArgument);
-  if (decoded_.name_index == found->second.name_index) decoded_ = {};
-  open_files_.erase(found);
+  if (open_files_.erase(file) == 0) return Fail(kErrorInvalidArgument);
   file_ids_.Release(file);
   return true;
 }
@@ -159,22 +154,22 @@ uint32_t VFileSys::GetFileSizeByPath(std::u16string_view path) {
 }
 
 uint32_t VFileSys::GetFileSize(uint32_t file) {
-  OpenFileRecord* record = nullptr;
-  const PackageEntry* entry = EntryOf(file, &record);
+  OpenFileRecord* open = nullptr;
+  const PackageEntry* entry = EntryOf(file, &open);
   return entry != nullptr ? entry->record.origin_size : kInvalidSize;
 }
 
 int32_t VFileSys::SeekFile(uint32_t file, int32_t offset, uint32_t origin) {
-  OpenFileRecord* record = nullptr;
-  const PackageEntry* entry = EntryOf(file, &record);
+  OpenFileRecord* open = nullptr;
+  const PackageEntry* entry = EntryOf(file, &open);
   if (entry == nullptr) return -1;
-  const int64_t bases[] = {0, record->position, entry->record.origin_size};
+  const int64_t bases[] = {0, open->position, entry->record.origin_size};
   int64_t position = origin < std::size(bases) ? bases[origin] + offset : -1;
   if (position < 0 || position > INT32_MAX) {
     SetLastError(origin < std::size(bases) ? kErrorSeek : kErrorInvalidArgument);
     return -1;
   }
-  record->position = static_cast<uint32_t>(position);
+  open->position = static_cast<uint32_t>(position);
   return static_cast<int32_t>(position);
 }
 
@@ -190,122 +185,100 @@ bool VFileSys::ReadFile(uint32_t file, std::span<std::byte> buffer, uint32_t* re
   buffer = buffer.first(std::min<size_t>(buffer.size(), record.origin_size - open->position));
 
   bool success;
-  if (!record.is_filtered()) {
+  if (record.is_filtered()) {
+    success = ReadDecoded(*entry, open, buffer, read);
+  } else {
     success = package_.ReadData(*entry, open->position, buffer);
     if (success) *read = static_cast<uint32_t>(buffer.size());
-  } else {
-    success = ReadDecoded(open->name_index, open->position, buffer, read);
   }
   open->position += *read;
   return success;
 }
 
 /// Through the cache where it keeps such pieces, else from the piece decoded last.
-bool VFileSys::ReadDecoded(uint32_t name_index, uint32_t offset, std::span<std::byte> buffer,
+bool VFileSys::ReadDecoded(PackageEntry& entry, OpenFileRecord* open, std::span<std::byte> buffer,
                            uint32_t* read) {
-  const FileRecord& record = package_.GetEntry(name_index)->record;
-  uint32_t piece = record.is_split() ? record.piece_size : record.origin_size;
-  bool whole_pages = !record.is_split() || piece % kPageSize == 0;
-  if (whole_pages && cache_.Keeps(id_, piece)) {
-    return cache_.ReadThrough(
-        id_, name_index, record.origin_size, offset, buffer,
-        [this, name_index](uint32_t from, uint32_t, Buffer* out, uint32_t* start) {
-          return InternalReadFile(name_index, from, out, start);
-        },
-        read);
+  const FileRecord& record = entry.record;
+  const bool whole_pages = record.piece_size % kPageSize == 0;
+  if (whole_pages &&
+      cache_.Keeps(id_, record.is_split() ? record.piece_size : record.origin_size)) {
+    auto fetch = [&](uint32_t offset, Buffer* piece, uint32_t* start) {
+      return InternalReadFile(entry, open, offset, piece, start);
+    };
+    return cache_.ReadThrough(id_, open->name_index, open->position, buffer, fetch, read);
   }
 
   while (*read < buffer.size()) {
-    uint32_t position = offset + *read;
-    bool has_it = decoded_.name_index == name_index && position >= decoded_.start &&
-                  position < uint64_t{decoded_.start} + decoded_.bytes.size();
-    if (!has_it) {
-      decoded_.name_index = UINT32_MAX;
-      if (!InternalReadFile(name_index, position, &decoded_.bytes, &decoded_.start)) return false;
-      decoded_.name_index = name_index;
+    const uint32_t position = open->position + *read;
+    if (position < open->piece_start || position - open->piece_start >= open->piece.size()) {
+      if (!InternalReadFile(entry, open, position, &open->piece, &open->piece_start)) {
+        open->piece.Release();
+        return false;
+      }
     }
-    uint32_t inside = position - decoded_.start;
-    size_t size = std::min<size_t>(decoded_.bytes.size() - inside, buffer.size() - *read);
-    std::memcpy(buffer.data() + *read, decoded_.bytes.data() + inside, size);
+    const uint32_t inside = position - open->piece_start;
+    const size_t size = std::min<size_t>(open->piece.size() - inside, buffer.size() - *read);
+    std::memcpy(buffer.data() + *read, open->piece.data() + inside, size);
     *read += static_cast<uint32_t>(size);
   }
   return true;
 }
 
 /// Decodes the piece that holds `offset`: never empty, and as long as it is said to be.
-bool VFileSys::InternalReadFile(uint32_t name_index, uint32_t offset, Buffer* out,
-                                uint32_t* start) {
-  PackageEntry* entry = package_.GetEntry(name_index);
-  if (entry == nullptr) return false;
-  if (!entry->record.is_split()) {
+bool VFileSys::InternalReadFile(PackageEntry& entry, OpenFileRecord* open, uint32_t offset,
+                                Buffer* piece, uint32_t* start) {
+  const FileRecord& record = entry.record;
+  if (!record.is_split()) {
     *start = 0;
-    return DecodeWhole(*entry, out);
+    if (Decode(entry, 0, record.saved_size, record.origin_size, piece)) return true;
+    VFS_LogError("VFileSys::InternalReadFile() 解压未分片文件失败，srcSize:{}，destSize:{}",
+                 record.saved_size, record.origin_size);
+    return false;
   }
-  uint32_t piece = offset / entry->record.piece_size;
-  *start = piece * entry->record.piece_size;
-  return DecodePiece(*entry, piece, out);
+  std::vector<uint32_t>& ends = open->piece_ends;
+  if (ends.empty() && !ReadPieceTable(entry, &ends)) return false;
+  const uint32_t index = offset / record.piece_size;
+  const uint32_t stored_start = index == 0 ? record.piece_count() * 4 : ends[index - 1];
+  const uint32_t stored_size = ends[index] - stored_start;
+  *start = index * record.piece_size;
+  const uint32_t size = std::min(record.piece_size, record.origin_size - *start);
+  if (Decode(entry, stored_start, stored_size, size, piece)) return true;
+  VFS_LogError(
+      "VFileSys::InternalReadFile() 解压分片文件失败，分片索引:{}，srcSize:{}，destSize:{}", index,
+      stored_size, size);
+  return false;
 }
 
-bool VFileSys::DecodeWhole(PackageEntry& entry, Buffer* out) {
+bool VFileSys::ReadPieceTable(PackageEntry& entry, std::vector<uint32_t>* ends) {
   const FileRecord& record = entry.record;
-  IRWFilter* filter = filters_.GetFilter(record.filter_id);
-  Buffer stored;
-  if (filter == nullptr || !package_.ReadData(entry, 0, record.saved_size, &stored)) return false;
-  if (IsPossible(record.filter_id, stored.size(), record.origin_size) &&
-      filter->Decode(std::span(stored.data(), stored.size()), out, record.origin_size) &&
-      out->size() == record.origin_size) {
-    return true;
-  }
-  VFS_LogError("VFileSys::InternalReadFile() 解压未分片文件失败，srcSize:{}，destSize:{}",
-               stored.size(), record.origin_size);
-  return Fail(GetLastError() == kErrorNone ? kErrorBadRecord : GetLastError());
-}
-
-const std::vector<uint32_t>* VFileSys::ReadPieceTable(PackageEntry& entry) {
-  const FileRecord& record = entry.record;
-  auto known = piece_ends_.find(record.name_index);
-  if (known != piece_ends_.end()) return &known->second;
-
-  uint64_t table_size = uint64_t{record.piece_count()} * 4;
+  const uint64_t table_size = uint64_t{record.piece_count()} * 4;
   Buffer table;
-  if (table_size > record.saved_size) {
-    SetLastError(kErrorBadRecord);
-    return nullptr;
-  }
-  if (!package_.ReadData(entry, 0, static_cast<uint32_t>(table_size), &table)) return nullptr;
-  std::vector<uint32_t> ends;
+  if (table_size > record.saved_size) return Fail(kErrorBadRecord);
+  if (!package_.ReadData(entry, 0, static_cast<uint32_t>(table_size), &table)) return false;
+  std::vector<uint32_t> found;
   uint64_t end = table_size;
   for (ByteReader in(table); in.left() > 0;) {
-    end += in.U32();
-    if (end > record.saved_size) {
-      SetLastError(kErrorBadRecord);
-      return nullptr;
-    }
-    ends.push_back(static_cast<uint32_t>(end));
+    const uint32_t size = in.U32();
+    end += size;
+    // Nothing is stored in no bytes: such a table belongs to a file that is still being filled.
+    if (size == 0 || end > record.saved_size) return Fail(kErrorBadRecord);
+    found.push_back(static_cast<uint32_t>(end));
   }
-  return &piece_ends_.emplace(record.name_index, std::move(ends)).first->second;
+  *ends = std::move(found);
+  return true;
 }
 
-bool VFileSys::DecodePiece(PackageEntry& entry, uint32_t piece, Buffer* out) {
-  const FileRecord& record = entry.record;
-  IRWFilter* filter = filters_.GetFilter(record.filter_id);
-  const std::vector<uint32_t>* ends = filter != nullptr ? ReadPieceTable(entry) : nullptr;
-  if (ends == nullptr) return false;
-  uint32_t begin = piece == 0 ? record.piece_count() * 4 : (*ends)[piece - 1];
-  uint32_t stored_size = (*ends)[piece] - begin;
-  uint32_t decoded_size =
-      std::min(record.piece_size, record.origin_size - piece * record.piece_size);
+/// Decodes a part of the stored bytes to exactly `size` bytes.
+bool VFileSys::Decode(PackageEntry& entry, uint32_t stored_start, uint32_t stored_size,
+                      uint32_t size, Buffer* out) {
+  const uint8_t filter_id = entry.record.filter_id;
+  IRWFilter* filter = filters_.GetFilter(filter_id);
   Buffer stored;
-  if (!package_.ReadData(entry, begin, stored_size, &stored)) return false;
-  if (IsPossible(record.filter_id, stored_size, decoded_size) &&
-      filter->Decode(std::span(stored.data(), stored.size()), out, decoded_size) &&
-      out->size() == decoded_size) {
-    return true;
+  if (filter == nullptr || !package_.ReadData(entry, stored_start, stored_size, &stored)) {
+    return false;
   }
-  VFS_LogError(
-      "VFileSys::InternalReadFile() 解压分片文件失败，分片索引:{}，srcSize:{}，destSize:{}", piece,
-      stored_size, decoded_size);
-  return Fail(GetLastError() == kErrorNone ? kErrorBadRecord : GetLastError());
+  if (!IsPossible(filter_id, stored_size, size)) return Fail(kErrorFilterInput);
+  return filter->Decode(stored, out, size) && (out->size() == size || Fail(kErrorFilterInput));
 }
 
 bool VFileSys::ReadStoredFile(std::u16string_view path, std::vector<std::byte>* out) {
@@ -352,20 +325,51 @@ bool VFileSys::CreateFile(std::u16string_view path, bool is_folder, uint8_t filt
 }
 
 bool VFileSys::DeleteFile(std::u16string_view path) {
-  uint32_t index = 0;
-  if (package_.GetFileIndex(path, &index)) piece_ends_.erase(index);
   fills_.erase(std::u16string(path));
   return package_.DeleteFile(path);
 }
 
 /// Filtered contents come whole, or in whole pieces; only the last one may be short.
-bool VFileSys::FitsFill(const FileRecord& record, const FillState& state, size_t size,
-                        uint32_t total) const {
+bool VFileSys::Fits(const FileRecord& record, const FillState& state, size_t size) {
   uint64_t written = uint64_t{state.written} + size;
-  if (state.total != total || written > total) return false;
+  if (written > state.total) return false;
   if (!record.is_filtered()) return true;
-  if (!record.is_split()) return size == total;
-  return written == total || size % record.piece_size == 0;
+  if (!record.is_split()) return size == state.total;
+  return written == state.total || size % record.piece_size == 0;
+}
+
+bool VFileSys::FillFile(std::u16string_view path, std::span<const std::byte> data,
+                        uint32_t total_size) {
+  PackageEntry* entry = FileAt(path);
+  if (entry == nullptr) return false;
+  const auto [fill, is_first] = fills_.try_emplace(std::u16string(path), FillState{total_size});
+  FillState& state = fill->second;
+  bool success = state.total == total_size && Fits(entry->record, state, data.size());
+  if (success) {
+    success = Fill(path, *entry, data, &state);
+  } else {
+    VFS_LogError("VFileSys::FillFile() 分次写入数据时，源数据大小有误或文件大小不一致，终止写入");
+    SetLastError(kErrorInvalidArgument);
+  }
+  if (success ? state.written == state.total : is_first) fills_.erase(fill);
+  return success;
+}
+
+/// Encodes and writes the next part of a file.
+bool VFileSys::Fill(std::u16string_view path, PackageEntry& entry, std::span<const std::byte> data,
+                    FillState* state) {
+  const auto size = static_cast<uint32_t>(data.size());
+  std::vector<std::byte> stored;
+  if (entry.record.is_filtered() && size > 0) {
+    if (!EncodePieces(entry.record, data, state, &stored)) return false;
+    data = stored;
+  }
+  if (!package_.WriteFile(path, data, state->total, size)) return false;
+  state->written += size;
+  if (state->written < state->total || state->piece_sizes.empty()) return true;
+  ByteWriter table;
+  for (uint32_t piece_size : state->piece_sizes) table.U32(piece_size);
+  return package_.OverwriteData(entry, 0, ByteView(table.bytes()));
 }
 
 /// The stored sizes go into the state's table. Before the first piece there is room for the table.
@@ -373,52 +377,21 @@ bool VFileSys::EncodePieces(const FileRecord& record, std::span<const std::byte>
                             FillState* state, std::vector<std::byte>* stored) {
   IRWFilter* filter = filters_.GetFilter(record.filter_id);
   if (filter == nullptr) return false;
-  const uint32_t piece_size = record.piece_size > 0 ? record.piece_size : state->total;
   if (record.is_split() && state->written == 0) {
-    uint64_t count = (uint64_t{state->total} + piece_size - 1) / piece_size;
+    const uint64_t count = (uint64_t{state->total} + record.piece_size - 1) / record.piece_size;
     state->piece_sizes.assign(count, 0);
     stored->resize(count * 4);
   }
+  const size_t step = record.is_split() ? record.piece_size : data.size();
   Buffer encoded;
-  for (uint32_t piece = state->written / piece_size; !data.empty(); ++piece) {
-    std::span<const std::byte> part = data.first(std::min<size_t>(piece_size, data.size()));
-    if (!filter->Encode(part, &encoded)) return false;
+  for (size_t done = 0; done < data.size(); done += step) {
+    if (!filter->Encode(data.subspan(done, std::min(step, data.size() - done)), &encoded)) {
+      return false;
+    }
     stored->insert(stored->end(), encoded.begin(), encoded.end());
-    if (record.is_split()) state->piece_sizes[piece] = encoded.size();
-    data = data.subspan(part.size());
+    if (record.is_split()) state->piece_sizes[(state->written + done) / step] = encoded.size();
   }
   return true;
-}
-
-bool VFileSys::FillFile(std::u16string_view path, std::span<const std::byte> data,
-                        uint32_t total_size) {
-  PackageEntry* entry = FileAt(path);
-  if (entry == nullptr) return false;
-  auto found = fills_.find(path);
-  FillState state = found != fills_.end() ? found->second : FillState{{}, 0, total_size};
-  const FileRecord& record = entry->record;
-  if (!FitsFill(record, state, data.size(), total_size)) {
-    VFS_LogError("VFileSys::FillFile() 分次写入数据时，源数据大小有误或文件大小不一致，终止写入");
-    return Fail(kErrorInvalidArgument);
-  }
-
-  const auto part = static_cast<uint32_t>(data.size());
-  std::vector<std::byte> encoded;
-  if (record.is_filtered() && !data.empty()) {
-    if (!EncodePieces(record, data, &state, &encoded)) return false;
-    data = encoded;
-  }
-  if (!package_.WriteFile(path, data, total_size, part)) return false;
-  state.written += part;
-  if (state.written < total_size) {
-    fills_.insert_or_assign(std::u16string(path), std::move(state));
-    return true;
-  }
-  if (found != fills_.end()) fills_.erase(found);
-  if (state.piece_sizes.empty()) return true;
-  ByteWriter table;
-  for (uint32_t size : state.piece_sizes) table.U32(size);
-  return package_.OverwriteData(*entry, 0, ByteView(table.bytes()));
 }
 
 bool VFileSys::WriteStoredFile(std::u16string_view path, std::span<const std::byte> stored,

@@ -71,31 +71,31 @@ class VFileSys : public IFileSys {
   struct OpenFileRecord {
     uint32_t name_index = 0;
     uint32_t position = 0;
+    std::vector<uint32_t> piece_ends;  // of a split file, once it was read from: in stored bytes
+    /// What was decoded last and the cache does not hold: many small reads decode only once.
+    Buffer piece;
+    uint32_t piece_start = 0;
   };
   struct FillState {
-    std::vector<uint32_t> piece_sizes;
-    uint32_t written = 0;
     uint32_t total = 0;
-  };
-  /// Decoded contents that the cache does not hold, so that many small reads decode only once.
-  struct Decoded {
-    uint32_t name_index = UINT32_MAX;
-    uint32_t start = 0;
-    Buffer bytes;
+    uint32_t written = 0;
+    std::vector<uint32_t> piece_sizes;
   };
 
   PackageEntry* FileAt(std::u16string_view path);  // null (last error) for folders too
-  PackageEntry* EntryOf(uint32_t file, OpenFileRecord** record);
+  PackageEntry* EntryOf(uint32_t file, OpenFileRecord** open);
 
-  bool InternalReadFile(uint32_t name_index, uint32_t offset, Buffer* out, uint32_t* start);
-  bool DecodeWhole(PackageEntry& entry, Buffer* out);
-  bool DecodePiece(PackageEntry& entry, uint32_t piece, Buffer* out);
-  const std::vector<uint32_t>* ReadPieceTable(PackageEntry& entry);
-  bool ReadDecoded(uint32_t name_index, uint32_t offset, std::span<std::byte> buffer,
+  bool ReadDecoded(PackageEntry& entry, OpenFileRecord* open, std::span<std::byte> buffer,
                    uint32_t* read);
+  bool InternalReadFile(PackageEntry& entry, OpenFileRecord* open, uint32_t offset, Buffer* piece,
+                        uint32_t* start);
+  bool ReadPieceTable(PackageEntry& entry, std::vector<uint32_t>* ends);
+  bool Decode(PackageEntry& entry, uint32_t stored_start, uint32_t stored_size, uint32_t size,
+              Buffer* out);
 
-  bool FitsFill(const FileRecord& record, const FillState& state, size_t size,
-                uint32_t total) const;
+  static bool Fits(const FileRecord& record, const FillState& state, size_t size);
+  bool Fill(std::u16string_view path, PackageEntry& entry, std::span<const std::byte> data,
+            FillState* state);
   bool EncodePieces(const FileRecord& record, std::span<const std::byte> data, FillState* state,
                     std::vector<std::byte>* stored);
 
@@ -108,8 +108,6 @@ class VFileSys : public IFileSys {
   VFileSysBase package_;
   std::map<uint32_t, OpenFileRecord> open_files_;
   std::map<std::u16string, FillState, PathLess> fills_;
-  std::map<uint32_t, std::vector<uint32_t>> piece_ends_;  // by name index: stored end of each piece
-  Decoded decoded_;
 };
 
 }  // namespace pelmo::vfs

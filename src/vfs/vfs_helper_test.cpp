@@ -306,6 +306,67 @@ TEST_F(VFSHelperTest, KeepsForeignNamesInTheirFolder) {
   EXPECT_EQ(ReadDisk("victim"), "untouched");
 }
 
+class UpgradeLog : public IVFSUpgradeListener {
+ public:
+  void OnStart() override { log += "start"; }
+  void OnProgress(uint32_t percent) override { log += fmt::format(" {}", percent); }
+  void OnResult(bool success, const char16_t* text) override {
+    log += (success ? " done: " : " failed: ") + ToUtf8(text);
+  }
+
+  std::string log;
+};
+
+/// A folder "dir" and in it "file", which holds "hello".
+std::string OldPackage() {
+  constexpr uint32_t kHead = 156, kBlock = 512, kTable = kHead + 2 * kBlock;
+  const auto block = [](std::string_view tag, std::string_view content) {
+    std::string bytes = ByteWriter().Bytes(tag).U32(1).U32(0).U32(0).Bytes(content).Take();
+    bytes.resize(kBlock);
+    return bytes;
+  };
+  const auto entry = [](std::string_view name, uint32_t size, uint32_t flags, uint32_t first,
+                        uint32_t parent) {
+    ByteWriter out;
+    out.Bytes("daeh").U32(static_cast<uint32_t>(name.size())).Bytes(name).U32(size).U32(size);
+    out.U32(flags).U32(first).U32(parent).Bytes(std::string(28, '\0')).Bytes("liat");
+    return out.Take();
+  };
+  std::string head = ByteWriter()
+                         .Bytes("vfs ")
+                         .U32(0)
+                         .U32(kBlock)
+                         .U32(0)
+                         .U32(1)
+                         .U32(kHead + kBlock)
+                         .U32(kTable)
+                         .Take();
+  head.resize(kHead);
+  head[66] = 2;  // neither zlib nor LZMA
+  return head + block("daeh", "hello") + block("eerf", "") + ByteWriter().U32(2).Take() +
+         entry("dir", 0, 2, 0, 0) + entry("file", 5, 0, kHead, kTable + 4);
+}
+
+TEST_F(VFSHelperTest, ConvertsOldPackages) {
+  WriteDisk("old.vfs", OldPackage());
+  VFSInfo info;
+  EXPECT_EQ(Mount("old.vfs", u"old"), 0u);
+  EXPECT_EQ(vfs_.GetLastError(), kErrorOldVersion);
+  ASSERT_TRUE(vfs_.GetVFSInfo(Wide("old.vfs").c_str(), &info));
+  EXPECT_EQ(info.freeBytes, 512u);
+
+  UpgradeLog listener;
+  ASSERT_TRUE(vfs_.UpgradeToV2(Wide("old.vfs").c_str(), false, nullptr, 0, &listener));
+  EXPECT_EQ(listener.log, "start 0 1 33 65 97 98 99 100 done: Upgrade successful.");
+  const uint32_t root = Mount("old.vfs", u"old", false);
+  EXPECT_EQ(Get(u"old\\dir\\file"), "hello");
+  EXPECT_TRUE(Put(root, u"new", std::string(2000, 'n')));
+  EXPECT_TRUE(vfs_.Unmount(root));
+  ASSERT_NE(Mount("old.vfs", u"old"), 0u);
+  EXPECT_EQ(Get(u"old\\dir\\file"), "hello");
+  EXPECT_EQ(Get(u"old\\new"), std::string(2000, 'n'));
+}
+
 TEST_F(VFSHelperTest, ReadsAFileSetAheadTheNextTime) {
   constexpr uint32_t kSet = 770'077;
   const std::string set_file = fmt::format("VFS_FILE_SET_{}.bin", kSet);

@@ -91,6 +91,19 @@ void Try(const std::string& path, bool read_only) {
   if (package.Load(platform::ToWide(path), {}, true, &count) == 0) std::abort();
 }
 
+void Write(const std::string& path, const std::string& bytes) {
+  auto file = platform::File::Open(path, platform::Access::kWrite, platform::Share::kRead,
+                                   platform::Disposition::kCreateAlways);
+  if (!file || !file->Write(bytes)) std::abort();
+}
+
+void TryOldFormat(const std::string& path) {
+  const std::u16string wide = platform::ToWide(path);
+  VFSInfo info;
+  VFileSys::GetVFSInfoV1(wide, &info);
+  if (VFileSys::UpgradeToVer2(wide, false, {}, nullptr)) Try(path, true);
+}
+
 }  // namespace
 }  // namespace pelmo::vfs
 
@@ -99,14 +112,14 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   static const std::string path =
       "/dev/shm/vfs_fuzz_" + std::to_string(platform::CurrentProcessId()) + ".vfs";
   const ByteView input(data, size);
-  for (const std::string& bytes : {vfs::Assemble(input), std::string(input.text())}) {
+  const std::string as_it_is(input.text()), assembled = vfs::Assemble(input);
+  for (const std::string& bytes : {assembled, as_it_is}) {
     for (const bool read_only : {true, false}) {
-      auto file = platform::File::Open(path, platform::Access::kWrite, platform::Share::kRead,
-                                       platform::Disposition::kCreateAlways);
-      if (!file || !file->Write(bytes)) std::abort();
-      file.reset();
+      vfs::Write(path, bytes);
       vfs::Try(path, read_only);
     }
   }
+  vfs::Write(path, as_it_is);
+  vfs::TryOldFormat(path);
   return 0;
 }

@@ -1,0 +1,128 @@
+// Questions to the platform's servers and to its payment, for the program that runs the platform.
+//
+//   QueryProtocolMgr& queries = QueryProtocolMgr::Instance();
+//   std::uint32_t tag = queries.AsyncQueryOrvaID(account, game_id);
+//   CallbackMgr::Instance().AddCallResult(kOrvaQueryOrvaIDResult, handler, tag);
+//
+// Operations that answer a tag bring their record later, to the handler of that tag. It must be
+// there before the next `OrvaFireEvents`. A tag of 0 means that the question was refused. "Sync"
+// operations take as long as the servers do: seconds, or minutes where nothing answers.
+#pragma once
+
+#include <cstdint>
+
+#include "orva/array.h"
+#include "orva/base_string.h"
+#include "orva/entry_message_wrapper.h"
+#include "orva/event.h"
+#include "orva/export.h"
+#include "orva/id.h"
+#include "orva/result.h"
+
+namespace pelmo {
+
+struct OrvaPayProductResult {
+  std::uint32_t event_tag = 0;
+  char result_json[512] = "";  // {"pay_url":"...","result":0}
+};
+
+struct OrvaQueryOrderStatusResult {
+  std::uint32_t event_tag = 0;
+  char result_json[512] = "";  // {"order_info":{"err_msg":"","status":1,"token_id":""},"result":0}
+};
+
+struct OrvaQueryOrvaIDResult {
+  std::uint32_t event_tag = 0;
+  std::int32_t result = 0;
+  OrvaGameID game_id = 0;
+  OrvaID orva_id = 0;
+  std::uint64_t hvb_id = 0;
+};
+
+struct OrvaQueryUniversalProtoResult {
+  std::uint32_t event_tag = 0;
+  std::int32_t result = 0;
+  std::uint32_t reserved = 0;
+  OrvaBaseString data;  // the reply's body
+};
+
+struct PlayerPersonalInfo {
+  OrvaID orva_id = 0;
+  /// `kErrorPlayerUserNotFriend` and `kErrorPlayer` come without the rest.
+  OrvaResult error_code = kFailure;
+  std::uint32_t orva_level = 0;
+  OrvaBaseString nick_name;
+  OrvaBaseString avatar_url;
+  OrvaBaseString email_address;
+};
+
+/// Answers `AsyncGetPlayersInfo`.
+struct OrvaUsersInfoData : OrvaEvent<kOrvaUsersInfoData> {
+  OrvaArray<PlayerPersonalInfo> user_info_list;
+};
+
+struct PlayerBannedStatusInfo {
+  std::uint32_t banned_status = 0;  // 1 not banned, 2 banned
+  std::uint32_t ban_end_time = 0;
+  std::uint32_t server_time = 0;
+};
+
+class IQueryProtocolMgr {
+ public:
+  virtual ~IQueryProtocolMgr() = default;
+
+  virtual void NoOperation(std::uint64_t value) = 0;
+
+  /// {"game_id":1,"product_id":2,"product_num":3,"refer_price":4}, answered by an
+  /// `OrvaPayProductResult`.
+  virtual std::uint32_t PayProductRequest(const char* json_param) = 0;
+  /// {"game_id":1}, answered by an `OrvaQueryOrderStatusResult`.
+  virtual std::uint32_t QueryOrderStatus(const char* json_param) = 0;
+
+  // A player has one identifier in each game (orva id, open id), and one account (hvb id).
+  virtual OrvaResult SyncQueryHVBID(OrvaGameID game_id, OrvaID open_id, std::uint64_t* hvb_id) = 0;
+  /// Appends the accounts that are found. `kFailure` when there is none in the array then.
+  virtual OrvaResult SyncBatchQueryHVBID(OrvaGameID game_id, const OrvaArray<OrvaID>& open_ids,
+                                         OrvaArray<std::uint64_t>* hvb_ids) = 0;
+  virtual OrvaResult SyncQueryOrvaID(std::uint64_t hvb_id, OrvaGameID game_id, OrvaID* orva_id) = 0;
+  /// Answered by an `OrvaQueryOrvaIDResult`.
+  virtual std::uint32_t AsyncQueryOrvaID(std::uint64_t hvb_id, OrvaGameID game_id) = 0;
+
+  /// Of 50 players at most. One of the asker's own identifiers may be 0.
+  virtual OrvaResult AsyncGetPlayersInfo(OrvaGameID game_id, OrvaID my_orva_id,
+                                         std::uint64_t my_hvb_id, bool is_friend_only,
+                                         const OrvaArray<OrvaID>& orva_ids,
+                                         const OrvaBaseString& user_data) = 0;
+  /// The same for the player who is signed in.
+  virtual OrvaResult SyncGetPlayersInfo(const OrvaArray<OrvaID>& orva_ids,
+                                        OrvaArray<PlayerPersonalInfo>* user_info_list,
+                                        bool is_friend_only) = 0;
+
+  /// Calls any method, such as "OrvaIDServer.GetHvbid", with the ticket of a game, or with the
+  /// current one for game 0. Answered by an `OrvaQueryUniversalProtoResult`.
+  virtual std::uint32_t QueryUniversal(const char* method, const void* body, std::uint32_t length,
+                                       OrvaGameID game_id) = 0;
+
+  /// Whether the player wishes to play a game. The servers are asked until they know of a wish.
+  virtual OrvaResult SyncQuerySubscribeWishPlayState(OrvaGameID game_id, bool* is_subscribed) = 0;
+  /// The address of the wishes, with its query.
+  virtual void SetQuerySubscribeStateUrl(const OrvaBaseString& url) = 0;
+
+  virtual OrvaResult SyncQueryPlayerBannedStatus(OrvaGameID game_id, OrvaID orva_id,
+                                                 PlayerBannedStatusInfo* info) = 0;
+
+  /// A new one for each call.
+  virtual IOrvaEntryMessageWrapper* CreateEntryMessageWrapper(const OrvaBaseString& method,
+                                                              const OrvaBaseString& body,
+                                                              OrvaGameID game_id) = 0;
+
+  /// The answer to an `OrvaCsProtocolQueryTask`, under the tag that came with it.
+  virtual void OnCsProtocolQueryTaskResponse(const OrvaQueryUniversalProtoResult& response) = 0;
+};
+
+class QueryProtocolMgr : public IQueryProtocolMgr {
+ public:
+  ORVA_API static QueryProtocolMgr& Instance();
+};
+
+}  // namespace pelmo

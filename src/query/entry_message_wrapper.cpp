@@ -1,0 +1,90 @@
+#include "query/entry_message_wrapper.h"
+
+#include "base/log.h"
+#include "orva/callback_mgr.h"
+#include "service/appstore_info.h"
+#include "service/http_text.h"
+
+namespace pelmo {
+namespace {
+
+/// The value of the first header of that name.
+std::optional<std::string> FindHeader(const OrvaArray<OrvaBaseString>& headers,
+                                      std::string_view name) {
+  for (std::string_view line : headers) {
+    const size_t colon = line.find(':');
+    if (colon == line.npos || LowerCase(line.substr(0, colon)) != LowerCase(name)) continue;
+    line.remove_prefix(colon + 1);
+    if (line.starts_with(' ')) line.remove_prefix(1);
+    return std::string(line);
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<OrvaServiceGameTicket> GetGameTicket(OrvaGameID game_id) {
+  OrvaServiceGameTicket ticket;
+  if (AppstoreInfo::Instance().GetGameTicketInfo(game_id, &ticket) == kSuccess) return ticket;
+  ORVA_LOG(kError, "[QueryProtocolMgr]GetGameTicket, game_id[{}] has no authority info", game_id);
+  return std::nullopt;
+}
+
+OrvaEntryMessageWrapper::OrvaEntryMessageWrapper(const std::string& method, std::string_view body,
+                                                 OrvaGameID game_id) {
+  ORVA_LOG(kTrace,
+           "[OrvaEntryMessageWrapper]OrvaEntryMessageWrapper, service_method:{}, game_id:{}",
+           method, game_id);
+  if (game_id == 0) {
+    Pack(method, body, nullptr);
+  } else if (const auto ticket = GetGameTicket(game_id)) {
+    Pack(method, body, &*ticket);
+  } else {
+    ORVA_LOG(kError, "[OrvaEntryMessageWrapper]OrvaEntryMessageWrapper, get game:{} ticket failed",
+             game_id);
+  }
+}
+
+void OrvaEntryMessageWrapper::Pack(const std::string& method, std::string_view body,
+                                   const OrvaServiceGameTicket* ticket) {
+  ORVA_LOG(kTrace, "[MessagePackWrapper]MessagePackWrapper, service_method = [{}]", method);
+  pack_.emplace(method, body, ticket);
+  if (pack_->error() != 0) {
+    ORVA_LOG(kError,
+             "[MessagePackWrapper]MessagePackWrapper, pack request failed, service_method = [{}], "
+             "error_code = {}",
+             method, pack_->error());
+    return;
+  }
+  for (const std::string& line : pack_->HeadersWithLength()) headers_.PushBack(line);
+  body_ = pack_->body();
+}
+
+bool OrvaEntryMessageWrapper::UnpackResponse(const OrvaArray<OrvaBaseString>& headers,
+                                             const OrvaBaseString& body, OrvaBaseString* plain,
+                                             uint32_t* code) {
+  if (!pack_) return false;
+  const uint32_t error = Unpack(headers, body, plain);
+  if (error != 0) {
+    ORVA_LOG(kError, "[MessagePackWrapper]UnpackReponse failed, error_code = {}", error);
+    return false;
+  }
+  if (code != nullptr && pack_->kind() != BodyKind::kEnciphered) *code = 0;
+  return true;
+}
+
+uint32_t OrvaEntryMessageWrapper::Unpack(const OrvaArray<OrvaBaseString>& headers,
+                                         const OrvaBaseString& body, OrvaBaseString* plain) const {
+  if (plain == nullptr) return kClientInvalidParameter;
+  plain->clear();
+  if (pack_->error() != 0) return kClientNoAuthentication;
+  std::string text;
+  const uint32_t error =
+      pack_->Unpack(std::string(body), FindHeader(headers, "X-Orva-Credential"), &text);
+  if (error == 0) *plain = text;
+  return error;
+}
+
+uint32_t OrvaEntryMessageWrapper::NextTag() { return CallbackMgr::Instance().NextTag(); }
+
+}  // namespace pelmo

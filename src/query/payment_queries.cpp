@@ -1,0 +1,170 @@
+// Requests to the payment, with JSON texts on both sides.
+#include <array>
+#include <climits>
+#include <memory>
+#include <optional>
+
+#include "base/json.h"
+#include "base/log.h"
+#include "base/redact.h"
+#include "query/query_protocol_mgr.h"
+
+namespace pelmo {
+namespace {
+
+constexpr size_t kLongestResult = sizeof(OrvaPayProductResult::result_json) - 1;
+
+/// Numbers from 0 to 2^32 - 1. The first one is the game's, which is never 0.
+template <size_t count>
+std::optional<std::array<uint32_t, count>> ReadNumbers(
+    const char* operation, const char* text, const std::array<const char*, count>& names) {
+  Json::Value root;
+  if (!ParseJsonString(text, &root) || !root.isObject()) {
+    ORVA_LOG(kError, "[QueryProtocolMgr]{}, parse json value failed", operation);
+    return std::nullopt;
+  }
+  for (const char* name : names) {
+    if (root.isMember(name)) continue;
+    ORVA_LOG(kError, "[QueryProtocolMgr]{}, no {} value in json_param", operation, name);
+    return std::nullopt;
+  }
+  std::array<uint32_t, count> numbers{};
+  for (size_t i = 0; i < count; ++i) {
+    if (ReadJsonUInt(root, names[i], &numbers[i]) && numbers[0] != 0) continue;
+    ORVA_LOG(kError, "[QueryProtocolMgr]{}, {} is invalid", operation, names[i]);
+    return std::nullopt;
+  }
+  return numbers;
+}
+
+/// Never half a text: what is too long is left out, and the result says so.
+std::string ToResultJson(const char* name, const Json::Value& info, int32_t result) {
+  Json::Value root;
+  root[name] = info;
+  root["result"] = static_cast<uint32_t>(result);
+  std::string text = JsonValueToString(root);
+  return text.size() <= kLongestResult ? text : ToResultJson(name, "", kErrorBufferTooSmall);
+}
+
+}  // namespace
+
+uint32_t QueryProtocolMgrImpl::PayProductRequest(const char* json_param) {
+  constexpr char kOperation[] = "PayProductRequest";
+  if (json_param == nullptr || *json_param == '\0') {
+    ORVA_LOG(kError, "[QueryProtocolMgr]PayProductRequest, json_param is invalid");
+    return 0;
+  }
+  ORVA_LOG(kTrace, "[QueryProtocolMgr]PayProductRequest, json_param = [{}]", Redact(json_param));
+  const auto numbers = ReadNumbers<4>(kOperation, json_param,
+                                      {"game_id", "product_id", "product_num", "refer_price"});
+  if (!numbers) return 0;
+  const auto [game_id, product_id, product_num, refer_price] = *numbers;
+  if (product_num > INT_MAX || refer_price > INT_MAX) {
+    ORVA_LOG(kError, "[QueryProtocolMgr]PayProductRequest, product_num or refer_price is invalid");
+    return 0;
+  }
+  ORVA_LOG(kTrace,
+           "[QueryProtocolMgr]PayProductRequest, game_id = [{}], product_id = [{}], "
+           "product_num = [{}], refer_price = [{}]",
+           game_id, product_id, product_num, refer_price);
+  const OrvaPayProductRequest request{game_id, product_id, static_cast<int32_t>(product_num),
+                                      static_cast<int32_t>(refer_price)};
+  return AskPayment(kOperation, kOrvaPayProductResponse, &pay_product_task_map_,
+                    [&](uint32_t tag) { return partners_.send_pay_goods_request(request, tag); });
+}
+
+uint32_t QueryProtocolMgrImpl::QueryOrderStatus(const char* json_param) {
+  constexpr char kOperation[] = "QueryOrderStatus";
+  if (json_param == nullptr || *json_param == '\0') {
+    ORVA_LOG(kError, "[QueryProtocolMgr]QueryOrderStatus, js_string is invalid");
+    return 0;
+  }
+  const auto numbers = ReadNumbers<1>(kOperation, json_param, {"game_id"});
+  if (!numbers) return 0;
+  const OrvaGameID game_id = numbers->front();
+  ORVA_LOG(kTrace, "[QueryProtocolMgr]QueryOrderStatus, game_id = [{}]", game_id);
+  return AskPayment(kOperation, kOrvaQueryOrderStatusResponse, &query_order_status_task_map_,
+                    [&](uint32_t tag) { return partners_.query_order_status(game_id, tag); });
+}
+
+/// Is ready for the answer before it asks: it may come at any time from then on.
+uint32_t QueryProtocolMgrImpl::AskPayment(const char* operation, uint32_t event_id,
+                                          PendingRequests* pending,
+                                          const std::function<bool(uint32_t tag)>& send) {
+  CallbackMgr& callbacks = CallbackMgr::Instance();
+  const uint32_t payment_tag = callbacks.NextTag();
+  const uint32_t tag = callbacks.NextTag();
+  {
+    std::lock_guard lock(lock_);
+    pending->emplace(payment_tag, tag);
+  }
+  callbacks.AddCallResult(event_id, this, payment_tag);
+  if (send(payment_tag)) return tag;
+
+  ORVA_LOG(kError, "[QueryProtocolMgr]{}, event_tag is invalid", operation);
+  callbacks.RemoveCallResult(event_id, this, payment_tag);
+  std::lock_guard lock(lock_);
+  pending->erase(payment_tag);
+  return 0;
+}
+
+void QueryProtocolMgrImpl::OnOrvaCallResult(uint32_t event_id, void* result, uint32_t) {
+  ORVA_LOG(kTrace, "[QueryProtocolMgr]OnOrvaCallResult, event_id = [{}]", event_id);
+  if (result == nullptr) {
+    ORVA_LOG(kError, "[QueryProtocolMgr]OnOrvaCallResult, param is invalid");
+  } else if (event_id == kOrvaPayProductResponse) {
+    OnPayProductRequest(*static_cast<const OrvaPayProductResponse*>(result));
+  } else if (event_id == kOrvaQueryOrderStatusResponse) {
+    OnQueryOrderStatus(*static_cast<const OrvaQueryOrderStatusResponse*>(result));
+  }
+}
+
+void QueryProtocolMgrImpl::OnPayProductRequest(const OrvaPayProductResponse& response) {
+  ORVA_LOG(kTrace, "[QueryProtocolMgr]OnPayProductRequest, result = [{}]", response.result);
+  Json::Value pay_url = "";
+  if (response.result == 0) {
+    pay_url = std::string(response.url_params);
+  } else {
+    ORVA_LOG(kError, "[QueryProtocolMgr]OnPayProductRequest, rsp is invalid[{}]", response.result);
+  }
+  Deliver<OrvaPayProductResult>("OnPayProductRequest", kOrvaPayProductResult,
+                                &pay_product_task_map_, response.tag,
+                                ToResultJson("pay_url", pay_url, response.result));
+}
+
+void QueryProtocolMgrImpl::OnQueryOrderStatus(const OrvaQueryOrderStatusResponse& response) {
+  ORVA_LOG(kTrace, "[QueryProtocolMgr]OnQueryOrderStatus, result = [{}]", response.result);
+  Json::Value order_info = "";
+  if (response.result == 0) {
+    order_info = Json::objectValue;
+    order_info["token_id"] = std::string(response.token_id);
+    order_info["status"] = static_cast<int32_t>(response.payment_state);
+    order_info["err_msg"] = std::string(response.err_msg);
+  } else {
+    ORVA_LOG(kError, "[QueryProtocolMgr]OnQueryOrderStatus, rsp is invalid[{}]", response.result);
+  }
+  Deliver<OrvaQueryOrderStatusResult>("OnQueryOrderStatus", kOrvaQueryOrderStatusResult,
+                                      &query_order_status_task_map_, response.tag,
+                                      ToResultJson("order_info", order_info, response.result));
+}
+
+template <class Record>
+void QueryProtocolMgrImpl::Deliver(const char* operation, uint32_t event_id,
+                                   PendingRequests* pending, uint32_t payment_tag,
+                                   const std::string& result_json) {
+  PendingRequests::node_type request;
+  {
+    std::lock_guard lock(lock_);
+    request = pending->extract(payment_tag);
+  }
+  if (request.empty()) {
+    ORVA_LOG(kError, "[QueryProtocolMgr]{}, no such event_tag[{}]", operation, payment_tag);
+    return;
+  }
+  auto record = std::make_shared<Record>();
+  record->event_tag = request.mapped();
+  result_json.copy(record->result_json, kLongestResult);
+  CallbackMgr::Instance().FireEvent(event_id, std::move(record), request.mapped());
+}
+
+}  // namespace pelmo
