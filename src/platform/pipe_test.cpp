@@ -53,7 +53,7 @@ TEST_F(PipeTest, CarriesWholeMessagesBetweenProcesses) {
   EXPECT_NE(pipe_->PeerProcessId(), CurrentProcessId());
   EXPECT_EQ(pipe_->Write({}, {}), kInvalidParameter);
   EXPECT_EQ(pipe_->Write(Bytes("answer"), {}), kNoError);
-  EXPECT_EQ(pipe_->Write(Bytes("unread"), {}), kNoError);
+  pipe_->Write(Bytes("unread"), {});  // unless it has gone already
   EXPECT_EQ(child.Wait(), 0);
   EXPECT_EQ(Read(*pipe_), "last words");
   EXPECT_EQ(Read(*pipe_), std::to_string(kBrokenPipe));

@@ -74,8 +74,9 @@ TEST(Qos, PutsIntoAFileWhatCannotLeaveBeforeTheStop) {
   const SandboxHost& host = SandboxHost::Instance();
   host.SetFaults(R"([{"do": "delay", "seconds": 60}])");
   Qos qos(host.Url("/quality"));
-  for (int kind = 1; kind <= 300; ++kind) qos.Report({.kind = kind});
+  qos.Report({.kind = 1});
   ASSERT_TRUE(PumpUntil([&] { return host.AskJson("/sandbox/requests").size() == 1; }));
+  for (int kind = 2; kind <= 300; ++kind) qos.Report({.kind = kind});
   EXPECT_FALSE(qos.Stop(std::chrono::milliseconds(10)));
 
   std::u16string program;
