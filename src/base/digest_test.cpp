@@ -6,15 +6,18 @@
 #include <sstream>
 
 #include "base/encoding.h"
+#include "platform/process_testing.h"
 
 namespace pelmo {
 namespace {
 
-std::string WriteTestFile(std::string_view content) {
-  const std::string path = testing::TempDir() + "orva_digest_test";
-  std::ofstream(path, std::ios::binary) << content;
-  return path;
-}
+class DigestFiles : public platform::FolderTest {
+ protected:
+  std::string Write(std::string_view content) const {
+    std::ofstream(Path("file"), std::ios::binary) << content;
+    return Path("file");
+  }
+};
 
 TEST(Digest, KnowsThePublishedValues) {
   EXPECT_EQ(Md5HexOfString(""), "d41d8cd98f00b204e9800998ecf8427e");
@@ -24,22 +27,21 @@ TEST(Digest, KnowsThePublishedValues) {
             "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
 }
 
-TEST(Digest, ReadsWholeFiles) {
+TEST_F(DigestFiles, AreReadWhole) {
   const std::string long_text(300'001, 'x');
   for (std::string_view content : {std::string_view("abc"), std::string_view(long_text)}) {
-    const std::string path = WriteTestFile(content);
+    const std::string path = Write(content);
     EXPECT_EQ(Md5HexOfFile(path), Md5HexOfString(content));
     EXPECT_EQ(Sha1HexOfFile(path), BytesToHexString(Sha1Digest(content)));
   }
 }
 
-TEST(Digest, GivesNothingForWhatItCannotRead) {
-  const std::string empty = WriteTestFile("");
+TEST_F(DigestFiles, GiveNothingWhenTheyCannotBeRead) {
+  const std::string empty = Write("");
   EXPECT_EQ(Md5HexOfFile(empty), Md5HexOfString(""));
   EXPECT_EQ(Sha1HexOfFile(empty), "");
   const std::string fails_while_it_is_read = "/proc/self/mem";
-  for (const std::string& path :
-       {testing::TempDir() + "orva_no_such_file", testing::TempDir(), fails_while_it_is_read}) {
+  for (const std::string& path : {Path("no such file"), folder_, fails_while_it_is_read}) {
     EXPECT_EQ(Md5HexOfFile(path), "") << path;
     EXPECT_EQ(Sha1HexOfFile(path), "") << path;
   }
