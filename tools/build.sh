@@ -34,5 +34,7 @@ build() {
   say "Building in $folder"
   [ -f "$folder/build.ninja" ] || cmake -S . -B "$folder" -G Ninja "$@" > /tmp/orva-cmake.log 2>&1 ||
     { tail -20 /tmp/orva-cmake.log; fail "CMake found a problem (/tmp/orva-cmake.log)"; }
-  ninja -C "$folder" --quiet || fail "the build in $folder"
+  # The schemas are kept as they are, with imports that they do not need.
+  ninja -C "$folder" --quiet | { grep -v 'warning: Import .* is unused' || true; } ||
+    fail "the build in $folder"
 }
