@@ -1,7 +1,6 @@
 #include "platform/file.h"
 
 #include <fcntl.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -186,9 +185,7 @@ TEST_F(FileTest, SurvivesAFullDisk) {
   const std::string path = Path("file");
   ASSERT_TRUE(ReplaceFile(path, "old"));
   ChildProcess child([&](const auto&) {
-    signal(SIGXFSZ, SIG_IGN);
-    const rlimit limit{10'000, 10'000};
-    setrlimit(RLIMIT_FSIZE, &limit);
+    LimitFileSizes(10'000);
     if (ReplaceFile(path, std::string(20'000, 'x')) || LastError() != kDiskFull) return 1;
     auto file = OpenToWrite(path);
     return FileMapping::Map(*file, 1 << 20) || LastError() != kDiskFull ? 2 : 0;

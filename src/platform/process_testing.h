@@ -3,6 +3,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -53,6 +54,13 @@ class ChildProcess {
   int ready_[2];
   pid_t id_;
 };
+
+/// As on a full disk: from now on this process cannot make a file larger than that.
+inline void LimitFileSizes(size_t size) {
+  signal(SIGXFSZ, SIG_IGN);
+  const rlimit limit{size, size};
+  setrlimit(RLIMIT_FSIZE, &limit);
+}
 
 class FolderTest : public testing::Test {
  protected:

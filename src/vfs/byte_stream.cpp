@@ -113,6 +113,13 @@ bool VFS_IO::ReadAt(uint64_t offset, std::span<std::byte> buffer) const {
   return Fail(kErrorRead);
 }
 
+bool VFS_IO::ReadText(uint64_t offset, uint64_t size, std::string* text) const {
+  const uint64_t end = this->size();
+  if (offset > end || size > end - offset) return Fail(kErrorRead);
+  text->resize(size);
+  return ReadAt(offset, std::as_writable_bytes(std::span(text->data(), text->size())));
+}
+
 bool VFS_IO::WriteAt(uint64_t offset, std::span<const std::byte> bytes) {
   if (start_ != 0) return Fail(kErrorInsideZip);
   return file_.WriteAt(offset, bytes) || Fail(kErrorWrite);

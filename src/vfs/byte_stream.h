@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <string>
 #include <string_view>
 
 #include "platform/file.h"
@@ -24,6 +25,8 @@ class VFS_IO {
 
   /// All bytes or nothing.
   bool ReadAt(uint64_t offset, std::span<std::byte> buffer) const;
+  /// The same into a text, which is made only when there are as many bytes.
+  bool ReadText(uint64_t offset, uint64_t size, std::string* text) const;
   bool WriteAt(uint64_t offset, std::span<const std::byte> bytes);
   /// Makes sure that everything is on the medium.
   bool FlushFile();

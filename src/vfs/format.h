@@ -1,6 +1,7 @@
 // The layout of packages (docs/archives.md), from bytes and into bytes.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <optional>
@@ -70,6 +71,13 @@ struct FileRecord {
   bool is_split() const { return is_filtered() && piece_size > 0; }
   uint32_t piece_count() const {
     return static_cast<uint32_t>((uint64_t{origin_size} + piece_size - 1) / piece_size);
+  }
+  /// The piece that holds a byte of the content. What is not split is one piece.
+  uint32_t piece_start_at(uint32_t offset) const {
+    return is_split() ? offset / piece_size * piece_size : 0;
+  }
+  uint32_t piece_size_at(uint32_t offset) const {
+    return is_split() ? std::min(piece_size, origin_size - piece_start_at(offset)) : origin_size;
   }
 };
 

@@ -34,10 +34,16 @@ struct Chain {
 const uint8_t* Bytes(const std::byte* bytes) { return reinterpret_cast<const uint8_t*>(bytes); }
 uint8_t* Bytes(std::byte* bytes) { return reinterpret_cast<uint8_t*>(bytes); }
 
-lzma_options_lzma EncoderOptions() {
+/// Nothing refers further back than the data is long. The tables for a whole dictionary would take
+/// far more memory than most files do.
+uint32_t NeededDictionary(uint32_t dictionary, uint64_t size) {
+  return static_cast<uint32_t>(std::clamp<uint64_t>(size, LZMA_DICT_SIZE_MIN, dictionary));
+}
+
+lzma_options_lzma EncoderOptions(uint64_t size) {
   lzma_options_lzma options;
   lzma_lzma_preset(&options, 5);
-  options.dict_size = kDictionary;
+  options.dict_size = NeededDictionary(kDictionary, size);
   return options;
 }
 
@@ -45,7 +51,7 @@ bool EncodeWith(Converter converter, std::span<const std::byte> in, Buffer* out)
   uint64_t bound = in.size() / 20 * 21 + 65536;
   if (bound > UINT32_MAX) return Fail(kErrorLzmaEncode);
   if (!out->SetBufferSize(static_cast<uint32_t>(bound))) return false;
-  Chain chain(EncoderOptions(), in.size(), converter == kX86);
+  Chain chain(EncoderOptions(in.size()), in.size(), converter == kX86);
   size_t size = kHeadSize;
   if (lzma_raw_buffer_encode(chain.filters, nullptr, Bytes(in.data()), in.size(),
                              Bytes(out->data()), &size, out->capacity()) != LZMA_OK) {
@@ -55,7 +61,7 @@ bool EncodeWith(Converter converter, std::span<const std::byte> in, Buffer* out)
   std::string head = ByteWriter()
                          .U8(converter)
                          .U8(static_cast<uint8_t>((lzma.pb * 5 + lzma.lp) * 9 + lzma.lc))
-                         .U32(lzma.dict_size)
+                         .U32(kDictionary)
                          .U64(in.size())
                          .Take();
   std::memcpy(out->data(), head.data(), head.size());
@@ -88,9 +94,7 @@ bool LZMAFilter::Decode(std::span<const std::byte> in, Buffer* out, uint32_t exp
   options.lc = properties % 9;
   options.lp = properties / 9 % 5;
   options.pb = properties / 45;
-  // Nothing refers further back than the data is long.
-  options.dict_size = std::max<uint32_t>(
-      LZMA_DICT_SIZE_MIN, std::min<uint32_t>(dictionary, static_cast<uint32_t>(size)));
+  options.dict_size = NeededDictionary(std::max(dictionary, LZMA_DICT_SIZE_MIN), size);
   Chain chain(options, size, converter == kX86);
   size_t in_position = kHeadSize, out_position = 0;
   lzma_ret result = lzma_raw_buffer_decode(chain.filters, nullptr, Bytes(in.data()), &in_position,

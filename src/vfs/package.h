@@ -7,20 +7,17 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <deque>
 #include <map>
 #include <memory>
-#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
+#include "vfs/block_area.h"
 #include "vfs/byte_stream.h"
 #include "vfs/filter.h"
 #include "vfs/format.h"
-#include "vfs/i_file_sys.h"
-#include "vfs/path.h"
+#include "vfs/package_tables.h"
 
 namespace pelmo::vfs {
 
@@ -52,23 +49,8 @@ class IVFSUpgradeListener {
   virtual void OnResult(bool success, const char16_t* text) = 0;
 };
 
-/// In the order of their chain. Runs come and go at its front.
-using BlockRuns = std::deque<BlockRun>;
-
-struct PackageEntry {
-  FileRecord record;
-  /// Where the stored bytes lie, once somebody has asked: the end of each run within the file.
-  struct PlacedRun {
-    uint64_t end;
-    BlockRun run;
-  };
-  std::vector<PlacedRun> runs;
-};
-
 class VFileSysBase {
  public:
-  using Entries = std::map<std::u16string, PackageEntry, PathLess>;
-
   VFileSysBase() = default;
   ~VFileSysBase() { Close(); }
   VFileSysBase(const VFileSysBase&) = delete;
@@ -85,14 +67,9 @@ class VFileSysBase {
   /// fails.
   bool Close();
 
-  PackageEntry* FindEntry(std::u16string_view path);
-  PackageEntry* GetEntry(uint32_t name_index);
-  bool GetFileIndex(std::u16string_view path, uint32_t* name_index);
-  /// Also of deleted entries.
-  bool GetFileName(uint32_t name_index, std::u16string* path) const;
-
-  /// The entry behind `previous` in the folder, or the first one. The path is that of the entry.
-  const Entries::value_type* FindChild(std::u16string_view folder, std::u16string_view previous);
+  /// Files and folders, and how to find them.
+  PackageTables& tables() { return tables_; }
+  const PackageTables& tables() const { return tables_; }
 
   /// Stored bytes, before any filter.
   bool ReadData(PackageEntry& entry, uint64_t position, std::span<std::byte> buffer);
@@ -120,46 +97,19 @@ class VFileSysBase {
                             IVFSUpgradeListener* listener);
 
  private:
-  struct Name {
-    std::u16string path;
-    Entries::iterator entry;  // end() when it was deleted
-  };
   struct PendingWrite {
-    BlockRuns runs;
-    uint64_t spare = 0;  // bytes free at the end of the last run
+    OpenChain chain;
     uint32_t content_done = 0;
   };
 
-  static std::optional<PackageHead> ReadHead(const VFS_IO& io);
-  static bool Repair(std::u16string_view path, const PackageHead& head);
-  static bool RestoreFrom(const VFS_IO& backup, const PackageHead& head, VFS_IO* package);
   std::unique_ptr<VFS_IO> OpenKnown(std::u16string_view path, bool write);
   std::unique_ptr<VFS_IO> OpenWhole(std::u16string_view path, bool write, bool* repaired);
-
   bool LoadTables(std::string_view key, bool read_only);
   bool ReadTable(uint64_t offset, uint32_t size, std::string* table) const;
-  bool ParseNameTable(std::string_view table);
-  bool ParseFDT(std::string_view table);
-  bool HasParents() const;
   void PlaceTablesLast();
-  bool WriteBackup(std::string_view fdt, std::string_view names);
-  bool IsBackupNeededElsewhere(std::u16string_view backup) const;
 
-  bool ReadRunChain(uint64_t first, uint64_t limit, BlockRuns* runs) const;
   bool LocateRuns(PackageEntry& entry);
-  bool MarkDirty();
-  bool WriteDirtyByte(bool dirty);
-  bool WriteRuns(const BlockRuns& runs, std::span<const std::byte> data);
-  static bool WriteFreeChain(const BlockRuns& runs, VFS_IO* io);
-  uint64_t AllocateFromFreeList(uint64_t need, BlockRuns* runs);
-  BlockRuns Allocate(uint64_t size, uint64_t* capacity);
-
-  bool ReadTableV1(const VFS_IO& io, bool wide_names, std::string_view key);
-  bool ConvertV1(const VFS_IO& source, std::u16string_view path, bool wide_names,
-                 std::string_view key, IVFSUpgradeListener* listener);
-
-  std::optional<std::string> PackName(std::u16string_view path) const;
-  bool BuildTables(std::string* fdt, std::string* names) const;
+  bool MarkDirty(bool dirty);
   bool Flush();
   void Unload();
 
@@ -167,16 +117,14 @@ class VFileSysBase {
   std::u16string path_;
   PackageHead head_;
   std::unique_ptr<VFS_IO> io_;
-  std::unique_ptr<VFS_IO> backup_;  // held, so that nobody else takes its place
-  Entries entries_;
-  std::vector<Name> names_;
-  BlockRuns free_runs_;
-  BlockRuns released_runs_;  // not used again before the package is closed
+  std::unique_ptr<VFS_IO> backup_;  // of a package that is open for writing
+  PackageTables tables_;
+  BlockArea blocks_;
   std::map<std::u16string, PendingWrite, PathLess> pending_;
-  uint64_t new_runs_end_ = 0;  // of those placed at the end since the load
   bool loaded_ = false;
   bool modified_ = false;      // the tables differ from those in the file
-  bool marked_dirty_ = false;  // in the file
+  bool marked_dirty_ = false;  // in the file, for sure
+  bool needs_backup_ = false;  // the file may be marked
 };
 
 }  // namespace pelmo::vfs

@@ -69,6 +69,7 @@ PageCache::Page& PageCache::MakePage(FilePages* file, uint32_t number) {
 }
 
 void PageCache::Insert(FilePages* file, uint32_t start, std::span<const std::byte> piece) {
+  if (capacity_ == 0) return;
   uint32_t number = start / kPageSize;
   const size_t end = number + (piece.size() + kPageSize - 1) / kPageSize;
   if (file->places.size() < end) file->places.resize(end, pages_.end());

@@ -81,7 +81,16 @@ Buffer& Buffer::operator=(Buffer&& other) noexcept {
   std::swap(capacity_, other.capacity_);
   std::swap(size_, other.size_);
   std::swap(pooled_, other.pooled_);
+  std::swap(borrowed_, other.borrowed_);
   return *this;
+}
+
+Buffer Buffer::Over(std::span<std::byte> memory) {
+  Buffer buffer;
+  buffer.data_ = memory.data();
+  buffer.capacity_ = static_cast<uint32_t>(memory.size());
+  buffer.borrowed_ = true;
+  return buffer;
 }
 
 bool Buffer::SetBufferSize(uint32_t size) {
@@ -104,8 +113,9 @@ bool Buffer::SetSize(uint32_t size) {
 }
 
 void Buffer::Release() {
-  if (data_ != nullptr) VFS_FreeBuffer(data_, capacity_, pooled_);
+  if (data_ != nullptr && !borrowed_) VFS_FreeBuffer(data_, capacity_, pooled_);
   data_ = nullptr;
+  borrowed_ = false;
   capacity_ = size_ = 0;
 }
 

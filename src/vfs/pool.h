@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <mutex>
+#include <span>
 #include <vector>
 
 namespace pelmo::vfs {
@@ -43,6 +44,9 @@ class Buffer {
   Buffer& operator=(Buffer&& other) noexcept;
   ~Buffer() { Release(); }
 
+  /// Somebody else's memory, which must stay. Larger contents get memory of their own all the same.
+  static Buffer Over(std::span<std::byte> memory);
+
   /// Makes room for `size` bytes, forgets the content and sets the size to 0. False, and
   /// `kErrorNoMemory`, when there is no memory.
   bool SetBufferSize(uint32_t size);
@@ -63,6 +67,7 @@ class Buffer {
   uint32_t capacity_ = 0;
   uint32_t size_ = 0;
   bool pooled_ = false;
+  bool borrowed_ = false;
 };
 
 }  // namespace pelmo::vfs

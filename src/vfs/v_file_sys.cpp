@@ -99,10 +99,12 @@ bool VFileSys::UpgradeToVer2(std::u16string_view path, bool wide_names, std::str
 
 bool VFileSys::GetPackageInfo(VFSInfo* info) const { return package_.GetPackageInfo(info); }
 bool VFileSys::GetFileIndex(std::u16string_view path, uint32_t* index) {
-  return package_.GetFileIndex(path, index);
+  const PackageEntry* entry = package_.tables().FindEntry(path);
+  if (entry != nullptr) *index = entry->record.name_index;
+  return entry != nullptr;
 }
 bool VFileSys::GetFileName(uint32_t index, std::u16string* path) const {
-  return package_.GetFileName(index, path);
+  return package_.tables().GetFileName(index, path);
 }
 
 bool VFileSys::UpdateKey(std::string_view key) {
@@ -118,7 +120,7 @@ bool VFileSys::UpdateKey(std::string_view key) {
 // Open files
 
 PackageEntry* VFileSys::FileAt(std::u16string_view path) {
-  PackageEntry* entry = package_.FindEntry(path);
+  PackageEntry* entry = package_.tables().FindEntry(path);
   if (entry == nullptr || !entry->record.is_folder()) return entry;
   SetLastError(kErrorIsFolder);
   return nullptr;
@@ -131,7 +133,7 @@ PackageEntry* VFileSys::EntryOf(uint32_t file, OpenFileRecord** open) {
     return nullptr;
   }
   *open = &found->second;
-  return package_.GetEntry(found->second.name_index);
+  return package_.tables().GetEntry(found->second.name_index);
 }
 
 uint32_t VFileSys::OpenFile(std::u16string_view path) {
@@ -195,41 +197,65 @@ bool VFileSys::ReadFile(uint32_t file, std::span<std::byte> buffer, uint32_t* re
   return success;
 }
 
-/// Through the cache where it keeps such pieces, else from the piece decoded last.
+/// Through the cache, where it keeps such pieces.
 bool VFileSys::ReadDecoded(PackageEntry& entry, OpenFileRecord* open, std::span<std::byte> buffer,
                            uint32_t* read) {
   const FileRecord& record = entry.record;
   const bool whole_pages = record.piece_size % kPageSize == 0;
-  if (whole_pages &&
-      cache_.Keeps(id_, record.is_split() ? record.piece_size : record.origin_size)) {
-    auto fetch = [&](uint32_t offset, Buffer* piece, uint32_t* start) {
-      return InternalReadFile(entry, open, offset, piece, start);
-    };
-    return cache_.ReadThrough(id_, open->name_index, open->position, buffer, fetch, read);
+  if (!whole_pages ||
+      !cache_.Keeps(id_, record.is_split() ? record.piece_size : record.origin_size)) {
+    return ReadUncached(entry, open, buffer, read);
   }
+  const auto fetch = [&](uint32_t offset, Buffer* piece, uint32_t* start) {
+    *start = record.piece_start_at(offset);
+    return InternalReadFile(entry, open, offset, piece);
+  };
+  return cache_.ReadThrough(id_, open->name_index, open->position, buffer, fetch, read);
+}
 
+/// A piece that is wanted whole is decoded where it is wanted; else the one decoded last is kept.
+bool VFileSys::ReadUncached(PackageEntry& entry, OpenFileRecord* open, std::span<std::byte> buffer,
+                            uint32_t* read) {
+  const FileRecord& record = entry.record;
   while (*read < buffer.size()) {
     const uint32_t position = open->position + *read;
+    const std::span<std::byte> rest = buffer.subspan(*read);
     if (position < open->piece_start || position - open->piece_start >= open->piece.size()) {
-      if (!InternalReadFile(entry, open, position, &open->piece, &open->piece_start)) {
+      const uint32_t size = record.piece_size_at(position);
+      if (position == record.piece_start_at(position) && size <= rest.size()) {
+        if (!ReadWholePiece(entry, open, position, rest.first(size))) return false;
+        *read += size;
+        continue;
+      }
+      if (!InternalReadFile(entry, open, position, &open->piece)) {
         open->piece.Release();
         return false;
       }
+      open->piece_start = record.piece_start_at(position);
     }
     const uint32_t inside = position - open->piece_start;
-    const size_t size = std::min<size_t>(open->piece.size() - inside, buffer.size() - *read);
-    std::memcpy(buffer.data() + *read, open->piece.data() + inside, size);
+    const size_t size = std::min<size_t>(open->piece.size() - inside, rest.size());
+    std::memcpy(rest.data(), open->piece.data() + inside, size);
     *read += static_cast<uint32_t>(size);
+  }
+  return true;
+}
+
+bool VFileSys::ReadWholePiece(PackageEntry& entry, OpenFileRecord* open, uint32_t start,
+                              std::span<std::byte> destination) {
+  Buffer piece = Buffer::Over(destination);
+  if (!InternalReadFile(entry, open, start, &piece)) return false;
+  if (piece.data() != destination.data()) {
+    std::memcpy(destination.data(), piece.data(), piece.size());
   }
   return true;
 }
 
 /// Decodes the piece that holds `offset`: never empty, and as long as it is said to be.
 bool VFileSys::InternalReadFile(PackageEntry& entry, OpenFileRecord* open, uint32_t offset,
-                                Buffer* piece, uint32_t* start) {
+                                Buffer* piece) {
   const FileRecord& record = entry.record;
   if (!record.is_split()) {
-    *start = 0;
     if (Decode(entry, 0, record.saved_size, record.origin_size, piece)) return true;
     VFS_LogError("VFileSys::InternalReadFile() 解压未分片文件失败，srcSize:{}，destSize:{}",
                  record.saved_size, record.origin_size);
@@ -240,8 +266,7 @@ bool VFileSys::InternalReadFile(PackageEntry& entry, OpenFileRecord* open, uint3
   const uint32_t index = offset / record.piece_size;
   const uint32_t stored_start = index == 0 ? record.piece_count() * 4 : ends[index - 1];
   const uint32_t stored_size = ends[index] - stored_start;
-  *start = index * record.piece_size;
-  const uint32_t size = std::min(record.piece_size, record.origin_size - *start);
+  const uint32_t size = record.piece_size_at(offset);
   if (Decode(entry, stored_start, stored_size, size, piece)) return true;
   VFS_LogError(
       "VFileSys::InternalReadFile() 解压分片文件失败，分片索引:{}，srcSize:{}，destSize:{}", index,
@@ -292,17 +317,19 @@ bool VFileSys::ReadStoredFile(std::u16string_view path, std::vector<std::byte>* 
 
 // Listing
 
-bool VFileSys::FileExists(std::u16string_view path) { return package_.FindEntry(path) != nullptr; }
+bool VFileSys::FileExists(std::u16string_view path) {
+  return package_.tables().FindEntry(path) != nullptr;
+}
 
 bool VFileSys::GetFileInfo(std::u16string_view path, VFSFileInfo* info) {
-  const PackageEntry* entry = package_.FindEntry(path);
+  const PackageEntry* entry = package_.tables().FindEntry(path);
   if (entry != nullptr) FillInfo(path, entry->record, info);
   return entry != nullptr;
 }
 
 std::unique_ptr<IFileIterator> VFileSys::FindFirstChild(std::u16string_view path,
                                                         VFSFileInfo* info) {
-  const auto* child = package_.FindChild(path, {});
+  const auto* child = package_.tables().FindChild(path, {});
   if (child == nullptr) return nullptr;
   FillInfo(child->first, child->second.record, info);
   return std::make_unique<PackageIterator>(path, child->first);
@@ -310,7 +337,7 @@ std::unique_ptr<IFileIterator> VFileSys::FindFirstChild(std::u16string_view path
 
 bool VFileSys::FindNextChild(IFileIterator& iterator, VFSFileInfo* info) {
   auto& listing = static_cast<PackageIterator&>(iterator);
-  const auto* child = package_.FindChild(listing.folder, listing.last);
+  const auto* child = package_.tables().FindChild(listing.folder, listing.last);
   if (child == nullptr) return false;
   FillInfo(child->first, child->second.record, info);
   listing.last = child->first;
@@ -325,8 +352,9 @@ bool VFileSys::CreateFile(std::u16string_view path, bool is_folder, uint8_t filt
 }
 
 bool VFileSys::DeleteFile(std::u16string_view path) {
+  if (!package_.DeleteFile(path)) return false;
   fills_.erase(std::u16string(path));
-  return package_.DeleteFile(path);
+  return true;
 }
 
 /// Filtered contents come whole, or in whole pieces; only the last one may be short.

@@ -87,8 +87,11 @@ class VFileSys : public IFileSys {
 
   bool ReadDecoded(PackageEntry& entry, OpenFileRecord* open, std::span<std::byte> buffer,
                    uint32_t* read);
-  bool InternalReadFile(PackageEntry& entry, OpenFileRecord* open, uint32_t offset, Buffer* piece,
-                        uint32_t* start);
+  bool ReadUncached(PackageEntry& entry, OpenFileRecord* open, std::span<std::byte> buffer,
+                    uint32_t* read);
+  bool ReadWholePiece(PackageEntry& entry, OpenFileRecord* open, uint32_t start,
+                      std::span<std::byte> destination);
+  bool InternalReadFile(PackageEntry& entry, OpenFileRecord* open, uint32_t offset, Buffer* piece);
   bool ReadPieceTable(PackageEntry& entry, std::vector<uint32_t>* ends);
   bool Decode(PackageEntry& entry, uint32_t stored_start, uint32_t stored_size, uint32_t size,
               Buffer* out);

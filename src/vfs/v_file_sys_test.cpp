@@ -3,102 +3,22 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <random>
 
 #include "base/encoding.h"
 #include "platform/file.h"
-#include "platform/process.h"
+#include "platform/process_testing.h"
 #include "platform/text.h"
 #include "vfs/error.h"
+#include "vfs/package_testing.h"
+#include "vfs/raw_package_testing.h"
 
 namespace pelmo::vfs {
 namespace {
 
 using namespace std::string_literals;
 using platform::ToUtf8;
-
-using Files = std::map<std::u16string, std::string>;  // what a package holds, folders as ""
-
-class PackageTest : public testing::Test {
- protected:
-  PackageTest()
-      : folder_(platform::TemporaryFolder() + "\\orva_package_test_" +
-                std::to_string(platform::CurrentProcessId())) {
-    platform::CreateFolder(folder_);
-  }
-  ~PackageTest() override {
-    const auto files = platform::ListFolder(folder_);
-    for (const auto& file : *files) {
-      platform::DeleteFile(folder_ + "\\" + file.name);
-    }
-    platform::RemoveFolder(folder_);
-  }
-
-  std::u16string Path(std::string_view name) const {
-    return platform::ToWide(folder_ + "\\" + std::string(name));
-  }
-
-  std::unique_ptr<VFileSys> New() { return std::make_unique<VFileSys>(systems_, files_, cache_); }
-
-  std::unique_ptr<VFileSys> Open(std::string_view name, bool read_only, std::string_view key = "") {
-    auto package = New();
-    uint32_t count = 0;
-    uint32_t id = package->Load(Path(name), key, read_only, &count);
-    if (id == 0) return nullptr;
-    if (read_only) cache_.RegisterFileSystem(id, count);
-    return package;
-  }
-
-  static bool Put(VFileSys& package, std::u16string_view path, std::string_view content,
-                  FilterId filter = kNoFilter, uint32_t piece = 0) {
-    return package.CreateFile(path, false, filter, piece) &&
-           package.FillFile(path, ByteView(content), static_cast<uint32_t>(content.size()));
-  }
-
-  /// The content, read in steps of an awkward size.
-  static std::optional<std::string> Get(VFileSys& package, std::u16string_view path,
-                                        size_t step = 3001) {
-    uint32_t file = package.OpenFile(path);
-    if (file == 0) return std::nullopt;
-    std::string content, part(step, '\0');
-    uint32_t read = 0;
-    bool success;
-    do {
-      success = package.ReadFile(file, std::as_writable_bytes(std::span(part)), &read);
-      content.append(part, 0, read);
-    } while (success && read > 0);
-    package.CloseFile(file);
-    return success ? std::optional(content) : std::nullopt;
-  }
-
-  static void Collect(VFileSys& package, const std::u16string& folder, Files* files) {
-    VFSFileInfo info;
-    auto listing = package.FindFirstChild(folder, &info);
-    for (bool more = listing != nullptr; more; more = package.FindNextChild(*listing, &info)) {
-      std::u16string path = (folder == u"\\" ? folder : folder + u"\\") + info.name;
-      (*files)[path] = info.is_folder() ? "" : Get(package, path).value_or("(unreadable)");
-      if (info.is_folder()) Collect(package, path, files);
-    }
-  }
-
-  static Files Content(VFileSys& package) {
-    Files files;
-    Collect(package, u"\\", &files);
-    return files;
-  }
-
-  const std::string folder_;
-  IdPool systems_, files_;
-  PageCache cache_;
-};
-
-std::string Text(size_t size, uint32_t seed = 1) {
-  std::minstd_rand random(seed);
-  std::string text;
-  while (text.size() < size) text += "word" + std::to_string(random() % 500) + " ";
-  text.resize(size);
-  return text;
-}
 
 TEST_F(PackageTest, KeepsContentsUnderEveryFilter) {
   struct Case {
@@ -232,7 +152,7 @@ TEST_F(PackageTest, ComesBackWholeWhereverTheWriterDied) {
   EXPECT_EQ(Content(*Open("a.vfs", true)).at(u"\\a"), Text(8192) + Text(11'808));
 }
 
-TEST_F(PackageTest, NeedsItsOwnBackup) {
+TEST_F(PackageTest, IsRepairedFromItsOwnCompleteBackupOnly) {
   for (const char* name : {"a.vfs", "a.pak"}) {
     auto package = New();
     ASSERT_NE(package->CreatePackage(Path(name), {}), 0u);
@@ -242,13 +162,60 @@ TEST_F(PackageTest, NeedsItsOwnBackup) {
   EXPECT_EQ(Open("a.pak", false), nullptr) << "both would use one backup";
   EXPECT_NE(Open("a.pak", true), nullptr);
   ASSERT_TRUE(Put(*writer, u"\\g", "g"));
-  std::string broken = *platform::ReadWholeFile(Path("a.vfs"));
+  const std::string broken = *platform::ReadWholeFile(Path("a.vfs"));
+  const std::string backup = *platform::ReadWholeFile(Path("a_VFS_BAK.tmp"));
   ASSERT_TRUE(writer->Unload());
+  EXPECT_FALSE(platform::PathExists(Path("a_VFS_BAK.tmp")));
 
-  ASSERT_TRUE(platform::ReplaceFile(Path("a.vfs"), broken));
-  EXPECT_EQ(Open("a.vfs", true), nullptr);
-  EXPECT_EQ(GetLastError(), kErrorRepairFailed);
-  EXPECT_EQ(*platform::ReadWholeFile(Path("a.vfs")), broken);
+  const auto with = [&](size_t at, char byte) {
+    return std::string(backup).replace(at, 1, 1, byte);
+  };
+  const std::pair<std::string, uint32_t> cases[] = {
+      {"", kErrorRepairFailed},
+      {with(kDirtyOffset, 1), kErrorRepairFailed},  // not complete
+      {with(73, ~backup[73]), kErrorRepairFailed},  // of another package
+      {backup.substr(0, 200), kErrorRepairFailed},
+      {backup, kErrorRepaired},
+  };
+  for (const auto& [bytes, result] : cases) {
+    ASSERT_TRUE(platform::ReplaceFile(Path("a.vfs"), broken));
+    ASSERT_TRUE(platform::ReplaceFile(Path("a_VFS_BAK.tmp"), bytes));
+    const auto package = Open("a.vfs", true);
+    EXPECT_EQ(GetLastError(), result) << &bytes - &cases[0].first;
+    if (result == kErrorRepaired) {
+      ASSERT_NE(package, nullptr);
+      EXPECT_EQ(Content(*package), (Files{{u"\\f", "a.vfs"}}));
+    } else {
+      EXPECT_EQ(package, nullptr);
+      EXPECT_TRUE(platform::ReadWholeFile(Path("a.vfs")) == broken);
+    }
+  }
+}
+
+TEST_F(PackageTest, LosesNothingOnAFullDisk) {
+  const Files old = {{u"\\f", Text(9'000)}};
+  ASSERT_NE(New()->CreatePackage(Path("a.vfs"), {}), 0u);
+  ASSERT_TRUE(Put(*Open("a.vfs", false), u"\\f", old.at(u"\\f")));
+  const uint64_t size = platform::GetFileInfo(Path("a.vfs"))->size;
+
+  const auto write_within = [&](uint64_t limit) {
+    platform::ChildProcess writer([&](const auto&) {
+      platform::LimitFileSizes(limit);
+      auto package = Open("a.vfs", false);
+      if (Put(*package, u"\\large", Text(50'000)) || !package->DeleteFile(u"\\large")) return 2;
+      const bool has_room = Put(*package, u"\\small", "small");
+      return package->Unload() && has_room ? 0 : 1;
+    });
+    return writer.Wait();
+  };
+  EXPECT_EQ(write_within(size), 1);
+  EXPECT_EQ(Content(*Open("a.vfs", true)), old);
+  EXPECT_EQ(GetLastError(), kErrorRepaired);
+
+  EXPECT_EQ(write_within(size + 10'000), 0) << "the room is there once the large file is gone";
+  Files changed = old;
+  changed[u"\\small"] = "small";
+  EXPECT_EQ(Content(*Open("a.vfs", true)), changed);
 }
 
 TEST_F(PackageTest, KeepsWritersAndReadersApart) {
@@ -272,6 +239,98 @@ TEST_F(PackageTest, ChangesItsKeyUnlessContentsDependOnIt) {
   EXPECT_EQ(Open("a.vfs", true), nullptr);
   EXPECT_EQ(Content(*Open("a.vfs", true, "other")),
             (Files{{u"\\f", Text(9'000)}, {u"\\g", "enciphered"}}));
+}
+
+FileRecord Folder(uint32_t name) { return {.name_index = name, .attributes = kFolder}; }
+
+TEST_F(PackageTest, RefusesImpossibleNumbers) {
+  constexpr uint32_t kHuge = 0xFFFFFFFF;
+  const FileRecord plain{.name_index = 1,
+                         .origin_size = 5,
+                         .saved_size = 5,
+                         .attributes = kPlainFile,
+                         .first_run = kHeadSize};
+  const FileRecord packed{.name_index = 1,
+                          .origin_size = kHuge,
+                          .saved_size = 8,
+                          .attributes = kFilteredFile,
+                          .first_run = kHeadSize,
+                          .filter_id = 1};
+  const auto change = [](FileRecord record, const std::function<void(FileRecord*)>& step) {
+    step(&record);
+    return record;
+  };
+  const std::string end = PackBlockHead(1, 0), loop = PackBlockHead(1, kHeadSize);
+  const std::string too_long = PackBlockHead(0x800001, 0);  // 512 bytes when cut to 32 bits
+
+  struct Case {
+    std::vector<FileRecord> records;
+    std::string run;
+    uint64_t first_free;
+    uint32_t error;
+  };
+  const Case cases[] = {
+      {{Folder(0), plain}, end, 0, kErrorNone},
+      {{Folder(0)}, loop, kHeadSize, kErrorBadBlock},
+      {{Folder(0)}, too_long, kHeadSize, kErrorBadBlock},
+      {{Folder(0)}, end, uint64_t{1} << 63, kErrorRead},
+      {{Folder(0), Folder(9)}, end, 0, kErrorRecordWithoutName},
+      {{Folder(0), plain, plain}, end, 0, kErrorSameName},
+      {{plain}, end, 0, kErrorNoParent},
+      {{change(plain, [](auto* r) { r->name_index = 0; }), plain}, end, 0, kErrorNoParent},
+      // These load: only the file cannot be read.
+      {{Folder(0), plain}, too_long, 0, kErrorBadBlock},
+      {{Folder(0), change(plain, [](auto* r) { r->origin_size = r->saved_size = 900; })},
+       loop,
+       0,
+       kErrorBadBlock},
+      {{Folder(0), change(plain, [](auto* r) { r->origin_size = 900; })}, end, 0, kErrorRead},
+      {{Folder(0), packed}, end, 0, kErrorFilterInput},
+      {{Folder(0), change(packed, [](auto* r) { r->piece_size = 1; })}, end, 0, kErrorBadRecord},
+      {{Folder(0), change(packed, [](auto* r) { r->piece_size = 1u << 31; })},
+       end,
+       0,
+       kErrorBadRecord},
+      {{Folder(0), change(packed, [](auto* r) { r->filter_id = 4; })}, end, 0, kErrorNoFilter},
+  };
+  for (const Case& c : cases) {
+    RawPackage raw;
+    raw.AddName("\\");
+    raw.AddName("\\f");
+    for (const FileRecord& record : c.records) raw.records.push_back(PackRecord(record));
+    raw.blocks = c.run + "hello";
+    raw.blocks.resize(512, '\xFF');
+    raw.head.fbl_offset = c.first_free;
+    ASSERT_TRUE(platform::ReplaceFile(Path("a.vfs"), raw.Seal()));
+    SetLastError(kErrorNone);
+    const auto package = Open("a.vfs", true);
+    const auto content = package ? Get(*package, u"\\f") : std::nullopt;
+    EXPECT_EQ(GetLastError(), c.error) << &c - cases;
+    EXPECT_EQ(content, c.error == kErrorNone ? std::optional<std::string>("hello") : std::nullopt);
+  }
+}
+
+/// Converters of old packages used to leave data behind the tables.
+TEST_F(PackageTest, KeepsWhatLiesBehindItsTables) {
+  const auto with_run_at = [](uint64_t offset) {
+    RawPackage raw;
+    raw.AddName("\\");
+    raw.AddName("\\f");
+    raw.records = {PackRecord(Folder(0)), PackRecord({.name_index = 1,
+                                                      .origin_size = 5,
+                                                      .saved_size = 5,
+                                                      .attributes = kPlainFile,
+                                                      .first_run = offset})};
+    return raw.Seal();
+  };
+  std::string run = PackBlockHead(1, 0) + "hello";
+  run.resize(512);
+  ASSERT_TRUE(platform::ReplaceFile(Path("a.vfs"), with_run_at(with_run_at(0).size()) + run));
+  auto package = Open("a.vfs", false);
+  ASSERT_NE(package, nullptr);
+  ASSERT_TRUE(Put(*package, u"\\g", Text(3'000)));
+  ASSERT_TRUE(package->Unload());
+  EXPECT_EQ(Content(*Open("a.vfs", true)), (Files{{u"\\f", "hello"}, {u"\\g", Text(3'000)}}));
 }
 
 /// Damaged or hostile packages give errors. The sanitizers watch over the rest.

@@ -1,8 +1,10 @@
 #!/usr/bin/env python3
 """Writes inputs for vfs_fuzz to start from: make_seeds.py FOLDER
 
-They are sound packages, of the present format in the clear (package_fuzz.cpp) and of the old one.
+They are sound packages, of the present format in the clear (package_fuzz.cpp) and of the old one,
+and a backup.
 """
+import hashlib
 import pathlib
 import struct
 import sys
@@ -52,6 +54,14 @@ def old_package():
     return head.ljust(66, b"\0") + b"\2" + bytes(HEAD - 67) + area + table
 
 
+def backup():
+    """Tables without entries, one free run, and the mark "complete"."""
+    head = struct.pack("<4s3I3QIQIB", b"vfs ", 2, BLOCK, 1, HEAD, HEAD, HEAD + BLOCK, 0, HEAD + BLOCK,
+                       0, 0)
+    head += hashlib.md5(b"(PKG_BLNWRQ_ZMT_HOLD)").digest()
+    return head.ljust(HEAD, b"\0") + struct.pack("<QI", HEAD, 1)
+
+
 def main():
     folder = pathlib.Path(sys.argv[1])
     folder.mkdir(parents=True, exist_ok=True)
@@ -65,6 +75,7 @@ def main():
         ("\\s", size, FILTERED, zlib_pieces(), 1, 4096),
         ("\\z", size, FILTERED, zlib.compress(TEXT), 1, 0)]))
     (folder / "old").write_bytes(old_package())
+    (folder / "backup").write_bytes(backup())
 
 
 if __name__ == "__main__":

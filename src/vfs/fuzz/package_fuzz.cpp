@@ -3,8 +3,6 @@
 // Ciphers and check sums would keep nearly every change away from the code behind them. So the
 // input is a package in the clear: numbers of the head, records, names, and the rest of the file.
 // It is put together here, as somebody with the key would.
-#include <zlib.h>
-
 #include <algorithm>
 #include <cstdlib>
 #include <string>
@@ -14,44 +12,28 @@
 #include "platform/file.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "vfs/raw_package_testing.h"
 #include "vfs/v_file_sys.h"
 
 namespace pelmo::vfs {
 namespace {
 
-std::string SealRecord(ByteView plain, AESFilter& cipher) {
-  Buffer sealed;
-  if (!cipher.Encode(plain, &sealed)) return {};
-  const auto crc = static_cast<uint32_t>(
-      crc32(0, reinterpret_cast<const Bytef*>(plain.data()), static_cast<uInt>(plain.size())));
-  return ByteWriter().U16(static_cast<uint16_t>(sealed.size())).U32(crc).Bytes(sealed).Take();
-}
-
 /// Input: u8 block size / 32, u8 records, u16 size of the names, u32 first free run; then the
 /// records of 29 bytes, the names as the table holds them, and the block area.
 std::string Assemble(ByteView input) {
   constexpr size_t kRecordSize = 29;
-  static AESFilter& cipher = *new AESFilter;
-  cipher.SetKey(DefaultKey());
-
   ByteReader in(input);
-  PackageHead head{.data_offset = kHeadSize, .key_digest = MakeKeyDigest(DefaultKey())};
-  head.name_table_coding = 0;
-  head.block_size = in.U8() * 32u;
+  RawPackage package;
+  package.head.block_size = in.U8() * 32u;
   const uint8_t records = in.U8();
   const uint16_t names_size = in.U16();
-  head.fbl_offset = in.U32();
-  std::string fdt;
+  package.head.fbl_offset = in.U32();
   for (int i = 0; i < records && in.left() >= kRecordSize; ++i) {
-    fdt += SealRecord(in.Bytes(kRecordSize), cipher);
+    package.records.emplace_back(in.Text(kRecordSize));
   }
-  const std::string names(in.Text(std::min<size_t>(names_size, in.left())));
-  const std::string blocks(in.Text(in.left()));
-  head.fdt_offset = kHeadSize + blocks.size();
-  head.fdt_size = static_cast<uint32_t>(fdt.size());
-  head.name_table_offset = head.fdt_offset + fdt.size();
-  head.name_table_size = static_cast<uint32_t>(names.size());
-  return PackHead(head) + blocks + fdt + names;
+  package.names = in.Text(std::min<size_t>(names_size, in.left()));
+  package.blocks = in.Text(in.left());
+  return package.Seal();
 }
 
 void ReadEverything(VFileSys& package, const std::u16string& folder, int depth) {
@@ -71,24 +53,26 @@ void ReadEverything(VFileSys& package, const std::u16string& folder, int depth) 
   }
 }
 
-void Try(const std::string& path, bool read_only) {
+/// Whether the package could be loaded.
+bool Try(const std::string& path, bool read_only) {
   IdPool systems, files;
   PageCache cache(1 << 20);
   VFileSys package(systems, files, cache);
   uint32_t count = 0;
   const uint32_t id = package.Load(platform::ToWide(path), {}, read_only, &count);
-  if (id == 0) return;
+  if (id == 0) return false;
   if (read_only) cache.RegisterFileSystem(id, count);
   ReadEverything(package, u"\\", 0);
-  if (read_only) return;
+  if (read_only) return true;
   const std::vector<std::byte> content(3000);
   package.DeleteFile(u"\\a");
   if (package.CreateFile(u"\\new", false, kZlibFilter, 4096)) {
     package.FillFile(u"\\new", content, 3000);
   }
-  if (!package.Unload()) return;
+  if (!package.Unload()) return true;
   // What this library has written, it reads.
   if (package.Load(platform::ToWide(path), {}, true, &count) == 0) std::abort();
+  return true;
 }
 
 void Write(const std::string& path, const std::string& bytes) {
@@ -97,11 +81,25 @@ void Write(const std::string& path, const std::string& bytes) {
   if (!file || !file->Write(bytes)) std::abort();
 }
 
+/// A package that was left half-written, and what somebody put beside it as its backup.
+void TryRepair(const std::string& path, const std::string& backup) {
+  if (backup.size() < kHeadSize) return;
+  const std::string backup_path = platform::ToUtf8(BackupPath(platform::ToWide(path)));
+  std::string package = backup;
+  package[kDirtyOffset] = 1;
+  Write(path, package);
+  Write(backup_path, backup);
+  Try(path, true);
+  platform::DeleteFile(backup_path);
+}
+
 void TryOldFormat(const std::string& path) {
   const std::u16string wide = platform::ToWide(path);
   VFSInfo info;
   VFileSys::GetVFSInfoV1(wide, &info);
-  if (VFileSys::UpgradeToVer2(wide, false, {}, nullptr)) Try(path, true);
+  if (!VFileSys::UpgradeToVer2(wide, false, {}, nullptr)) return;
+  // The old package is gone: the new one must be good.
+  if (!Try(path, true)) std::abort();
 }
 
 }  // namespace
@@ -119,6 +117,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
       vfs::Try(path, read_only);
     }
   }
+  vfs::TryRepair(path, as_it_is);
   vfs::Write(path, as_it_is);
   vfs::TryOldFormat(path);
   return 0;
