@@ -3,11 +3,15 @@
 
   local_platform.py [--library FILE] [--set SECTION.KEY=VALUE]... -- PROGRAM [ARGUMENT...]
 
+It fails when the program does, and when a ticket or a key is in the library's log.
+
 The library is put into a folder of its own, with an "orva.cfg" that leads it to this platform.
 In the arguments, {library} is the library's path there, {folder} that folder, {web} the address of
 the platform's web server. Several platforms may run side by side.
 """
 import argparse
+import base64
+import http.client
 import json
 import os
 import pathlib
@@ -19,6 +23,15 @@ import tempfile
 import log_reader
 
 HERE = pathlib.Path(__file__).resolve().parent
+
+
+def renderings(secret):
+    """How a text may show these bytes, or most of them."""
+    yield secret.hex()
+    yield secret.hex().upper()
+    yield "".join(chr(byte) if 32 <= byte < 127 else f"\\{byte:03o}" for byte in secret)
+    for start in range(3):  # base64 of something around them
+        yield base64.b64encode(secret[start:start + (len(secret) - start) // 3 * 3]).decode()
 
 
 class Platform:
@@ -46,7 +59,7 @@ class Platform:
 
     def write_settings(self, settings):
         values = {"log.level": "1", "service.host": "127.0.0.1", "service.port": self.ports["port"],
-                  "service.ca_file": self.ports.get("ca_file", "")}
+                  "service.ca_file": self.ports["ca_file"], "quality.endpoint": self.web + "/quality"}
         values.update(item.split("=", 1) for item in settings)
         sections = {}
         for name, value in values.items():
@@ -63,6 +76,11 @@ class Platform:
     def log(self):
         """What the games wrote to their log files."""
         return "".join(log_reader.read_log(file) for file in sorted((self.folder / "log").glob("*.log")))
+
+    def secrets(self):
+        connection = http.client.HTTPConnection("127.0.0.1", self.ports["port"])
+        connection.request("GET", "/sandbox/secrets")
+        return [bytes.fromhex(secret) for secret in json.load(connection.getresponse())]
 
     def stop(self):
         for process in (self.client, self.host):
@@ -84,7 +102,11 @@ def main():
     platform = Platform(arguments.library, arguments.set)
     try:
         code = platform.run(command)
-        lines = platform.log().strip().splitlines()
+        log = platform.log()
+        if any(text in log for secret in platform.secrets() for text in renderings(secret)):
+            print("\nlocal_platform.py: the library's log tells a secret", file=sys.stderr)
+            code = code or 1
+        lines = log.strip().splitlines()
         if lines:
             print(f"\nThe library's log, deciphered, has {len(lines)} lines. The last ones:")
             print("\n".join("  " + line for line in lines[-3:]))

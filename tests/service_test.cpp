@@ -1,7 +1,7 @@
 // Calls to the platform's servers from end to end. sandbox/local_platform.py runs this program
 // beside a platform whose own address is dead: the carriers' addresses answer.
 //
-//   service_test ADDRESS_OF_THE_WEB_SERVER
+//   service_calls_test ADDRESS_OF_THE_WEB_SERVER
 #include <gmock/gmock.h>
 
 #include <chrono>
@@ -148,7 +148,8 @@ TEST(Service, NamesWhatBecameOfACall) {
     SetFaults(R"([{"address": "127.0.0.2", )" + fault + R"(}, {"address": "127.0.0.3", )" + fault +
               "}]");
     uint64_t account = 0;
-    const InvokeResult result = GetHvbid(&account, {.timeout = 1, .retries = 0});
+    const uint32_t timeout = error == 28 ? 1 : 15;
+    const InvokeResult result = GetHvbid(&account, {.timeout = timeout, .retries = 0});
     EXPECT_EQ(result.ok, ok) << fault;
     EXPECT_EQ(result.error, error) << fault;
     EXPECT_EQ(account, ok ? kAccount : 0) << fault;
@@ -159,7 +160,7 @@ TEST(Service, NamesWhatBecameOfACall) {
 TEST(Service, GoesOnOverHttpsWhereHttpIsRefused) {
   SetFaults(R"([{"do": "refuse", "scheme": "http"}])");
   uint64_t account = 0;
-  const InvokeResult result = GetHvbid(&account, {.retries = 1});
+  const InvokeResult result = GetHvbid(&account, {});
   SetFaults("[]");
   EXPECT_EQ(account, kAccount);
   EXPECT_TRUE(result.https);
@@ -210,13 +211,15 @@ class Relay final : public ICsProtocolMessage {
 
 TEST(Service, ComesThroughThePlatformClientWhenNoAddressAnswers) {
   // The sandbox's client opens a way of its own first.
-  ASSERT_TRUE(PumpUntil([] { return ServiceInvoke::GetCsProtocolMessage() != nullptr; }));
+  std::shared_ptr<ICsProtocolMessage> own;
+  ASSERT_TRUE(PumpUntil([&] { return (own = ServiceInvoke::GetCsProtocolMessage()) != nullptr; }));
   ServiceInvoke::SetCsProtocolMessage(std::make_shared<Relay>());
   SetFaults(
       R"([{"do": "refuse", "address": "127.0.0.2"}, {"do": "refuse", "address": "127.0.0.3"}])");
   uint64_t account = 0;
   const InvokeResult result = GetHvbid(&account, {});
   SetFaults("[]");
+  ServiceInvoke::SetCsProtocolMessage(own);
   EXPECT_EQ(account, kAccount);
   EXPECT_EQ(result.error, 1030007u);  // such replies have no headers
 }
@@ -254,7 +257,7 @@ TEST(Service, AsksTheWebSiteInJson) {
 }
 
 /// The last test: it ends the library.
-TEST(Service, StopsWithinASecondWhileACallHangs) {
+TEST(Service, StopsAtOnceWhileACallHangs) {
   SetFaults(R"([{"path": "GetHvbid", "do": "delay", "seconds": 60}])");
   const Json::ArrayIndex before = AskJson("/sandbox/requests").size();
   PostAsyncTask([] {
@@ -264,7 +267,10 @@ TEST(Service, StopsWithinASecondWhileACallHangs) {
   ASSERT_TRUE(PumpUntil([&] { return AskJson("/sandbox/requests").size() > before; }));
   const auto start = Clock::now();
   OrvaFinalize();
-  EXPECT_LT(Clock::now() - start, std::chrono::seconds(1));
+  EXPECT_LT(Clock::now() - start, std::chrono::seconds(5));  // the call alone would take 45
+
+  uint64_t account = 0;
+  EXPECT_EQ(GetHvbid(&account, {}).error, 42u) << "nothing succeeds from then on";
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
   GET  /sandbox/ticket?account=ID          the record of a new ticket: 331 bytes
   GET  /sandbox/ticket?player=ID&game=ID   the same for a game: 1,107 bytes
+  GET  /sandbox/secrets                    the tickets and keys so far, in hex: no log may tell them
   GET  /sandbox/requests                   what came in, oldest first, but for /sandbox itself
   GET  /sandbox/reports                    the quality reports
   POST /sandbox/faults                     how to misbehave from now on: a list of faults
@@ -94,6 +95,7 @@ class Control:
 
     def routes(self):
         return [web.get("/sandbox/ticket", self.give_ticket),
+                web.get("/sandbox/secrets", self.tell_secrets),
                 web.get("/sandbox/requests", lambda _: web.json_response(self.requests)),
                 web.get("/sandbox/reports", lambda _: web.json_response(self.reports)),
                 web.post("/sandbox/faults", self.set_faults)]
@@ -102,6 +104,9 @@ class Control:
         query = request.query
         user = int(query.get("account") or query["player"])
         return web.Response(body=self.tickets.issue(user, int(query.get("game", 0))).record())
+
+    async def tell_secrets(self, request):
+        return web.json_response([secret.hex() for secret in self.tickets.secrets()])
 
     async def set_faults(self, request):
         faults = await request.json()

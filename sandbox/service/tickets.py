@@ -37,6 +37,10 @@ class TicketOffice:
         self._issued[ticket.data] = ticket
         return ticket
 
+    def secrets(self):
+        """What nobody but the holders of tickets may know."""
+        return [secret for ticket in self._issued.values() for secret in (ticket.key, ticket.data)]
+
     def check(self, credential):
         """The ticket in a call's credential."""
         of_player = credential["userid_type"] == PLAYER_USER

@@ -48,7 +48,7 @@ OrvaEntryMessageWrapper::OrvaEntryMessageWrapper(const std::string& method, std:
 void OrvaEntryMessageWrapper::Pack(const std::string& method, std::string_view body,
                                    const OrvaServiceGameTicket* ticket) {
   ORVA_LOG(kTrace, "[MessagePackWrapper]MessagePackWrapper, service_method = [{}]", method);
-  pack_.emplace(method, body, ticket);
+  pack_.emplace(method, std::string(body), ticket);
   if (pack_->error() != 0) {
     ORVA_LOG(kError,
              "[MessagePackWrapper]MessagePackWrapper, pack request failed, service_method = [{}], "

@@ -53,7 +53,7 @@ int32_t CsProtocolManager::Invoke(const std::string& method,
                                   std::string* reply, std::chrono::seconds limit) {
   ORVA_LOG(kTrace, "[CsProtocolManager]Invoke method:{}, time_out:{}", method, limit.count());
   std::shared_ptr<ICsProtocolMessage> handler = ServiceInvoke::GetCsProtocolMessage();
-  if (!handler) return kNotTaken;
+  if (!handler) return kNoReply;
 
   auto pending = std::make_shared<PendingReply>();
   uint32_t tag = handler->SendRequest(

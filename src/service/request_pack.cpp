@@ -34,13 +34,13 @@ BodyKind BodyKindOf(std::string_view method) {
   return Contains(method, "/web/data_filter") ? BodyKind::kJson : BodyKind::kEnciphered;
 }
 
-ServiceRequestPack::ServiceRequestPack(const std::string& method, std::string_view body,
+ServiceRequestPack::ServiceRequestPack(const std::string& method, std::string body,
                                        const OrvaServiceGameTicket* game_ticket)
     : kind_(BodyKindOf(method)),
       authentication_(kind_ == BodyKind::kEnciphered, game_ticket),
-      error_(Pack(method, body)) {}
+      error_(Pack(method, std::move(body))) {}
 
-uint32_t ServiceRequestPack::Pack(const std::string& method, std::string_view body) {
+uint32_t ServiceRequestPack::Pack(const std::string& method, std::string body) {
   if (ServiceInvoke::IsOfflineMode()) return kClientOffline;
   if (body.empty() || !IsMethodName(method)) return kClientInvalidParameter;
   std::string credential = authentication_.GetCredential(body.size());
@@ -51,7 +51,7 @@ uint32_t ServiceRequestPack::Pack(const std::string& method, std::string_view bo
     if (!enciphered) return kClientCannotEncrypt;
     body_ = std::move(*enciphered);
   } else {
-    body_ = body;
+    body_ = std::move(body);
   }
   path_ = PathOf(method, kind_);
   headers_ = {"X-Orva-Credential:" + credential, kind_ == BodyKind::kJson

@@ -42,7 +42,7 @@ inline bool IsPlainBodyMethod(std::string_view method) {
 class ServiceRequestPack {
  public:
   /// Without a game ticket the current tickets are used.
-  ServiceRequestPack(const std::string& method, std::string_view body,
+  ServiceRequestPack(const std::string& method, std::string body,
                      const OrvaServiceGameTicket* game_ticket);
 
   uint32_t error() const { return error_; }  // 0 when the request can go out
@@ -60,7 +60,7 @@ class ServiceRequestPack {
                   std::string* plain) const;
 
  private:
-  uint32_t Pack(const std::string& method, std::string_view body);
+  uint32_t Pack(const std::string& method, std::string body);
 
   const BodyKind kind_;
   PbAuthentication authentication_;

@@ -4,6 +4,7 @@
 
 #include "base/encoding.h"
 #include "base/log.h"
+#include "base/redact.h"
 #include "base/stop.h"
 #include "core/new_event.h"
 #include "core/sdk_global.h"
@@ -22,12 +23,12 @@ constexpr int32_t kCallQosKind = 20005;
 /// One call on its way: attempts, the reply, and what the server says of it.
 class Call {
  public:
-  Call(const std::string& method, std::string_view request, const CallOptions& options,
+  Call(const std::string& method, std::string request, const CallOptions& options,
        InvokeResult* result)
       : method_(method),
         options_(options),
         result_(result),
-        pack_(method, request, options.game_ticket) {}
+        pack_(method, std::move(request), options.game_ticket) {}
 
   /// Fills the result's flags and answers the call's own error.
   uint32_t Run(std::string* response) {
@@ -64,18 +65,18 @@ class Call {
   }
 
   /// The first attempt goes by the configured scheme, later ones over https, and the last one
-  /// through the platform client where there is a way to it.
+  /// through the platform client where there is a way to it. The first is made even when the
+  /// library stops: it ends at once, and its result says why.
   bool Send(std::string* reply) {
     tunnel_.SetHost(GetServiceHost());
     tunnel_.SetPort(GetServicePort());
     tunnel_.SetPath(pack_.path());
     tunnel_.SetMethod("POST");
     tunnel_.SetHeaders(pack_.headers());
-    for (uint32_t attempt = 0; attempt <= options_.retries && !IsStopping(); ++attempt) {
-      bool is_last = attempt > 0 && attempt == options_.retries;
-      if (is_last && GetCsProtocolMessage()) return Relay(reply);
-      bool https = attempt > 0 || IsHttpsForced() || GetServiceScheme() == "https";
-      if (Request(https, reply)) return true;
+    if (Request(IsHttpsForced() || GetServiceScheme() == "https", reply)) return true;
+    for (uint32_t retry = 1; retry <= options_.retries && !IsStopping(); ++retry) {
+      if (retry == options_.retries && GetCsProtocolMessage()) return Relay(reply);
+      if (Request(true, reply)) return true;
     }
     return false;
   }
@@ -142,7 +143,7 @@ class Call {
       return kClientNoErrorHeader;
     }
     std::string json = Common::Base64Decode(*header);
-    ORVA_LOG(kTrace, "[ServiceInvoke]InvokeBuffer, server_error_code_str = [{}]", json);
+    ORVA_LOG(kTrace, "[ServiceInvoke]InvokeBuffer, server_error_code_str = [{}]", Redact(json));
     if (ParseServerErrorCode(json, &result_->server_code)) return 0;
     ORVA_LOG(kWarning,
              "[ServiceInvoke]InvokeBuffer, parse server_error_code_str failed, "
@@ -171,8 +172,16 @@ uint32_t ErrorNumber(uint32_t own_error, const InvokeResult& result, bool was_re
   return result.server_code;
 }
 
+bool IsPlatformSide() { return OrvaSDKGlobal::Instance().GetOrvaSDKType() == kPlatformSide; }
+
+/// In hex, unless the message that it holds has a secret somewhere.
+std::string TextOfReply(const std::string& reply, const google::protobuf::Message& message) {
+  const std::string text = message.Utf8DebugString();
+  return Redact(text) == text ? BytesToHexString(reply) : "***";
+}
+
 void ReportBadReply() {
-  if (OrvaSDKGlobal::Instance().GetOrvaSDKType() != kPlatformSide) return;
+  if (!IsPlatformSide()) return;
   auto event = NewEvent<ReportErrorLogEvent>();
   event->failed_game_id = event->game;
   event->error_number = kClientBadReply;
@@ -181,33 +190,32 @@ void ReportBadReply() {
 
 }  // namespace
 
-void InvokeBuffer(const std::string& method, std::string_view request, std::string* response,
+void InvokeBuffer(const std::string& method, std::string request, std::string* response,
                   InvokeResult* result, CallOptions options) {
   ORVA_LOG(kTrace, "[ServiceInvoke]InvokeBuffer, service_method = [{}]", method);
   uint64_t start = platform::TickCount();
   InvokeResult unused;
   if (result == nullptr) result = &unused;
+  *result = {.method = method};
   response->clear();
 
-  Call call(method, request, options, result);
+  Call call(method, std::move(request), options, result);
   uint32_t own_error = call.Run(response);
   result->error = ErrorNumber(own_error, *result, call.was_relayed());
   result->elapsed = static_cast<uint32_t>(platform::TickCount() - start);
-  result->method = method;
   const ServicePolicy& policy = ServicePolicy::Instance();
-  result->client_location += policy.GetLocation() + "#" + policy.GetClientIsp();
+  result->client_location = policy.GetLocation() + "#" + policy.GetClientIsp();
 }
 
 void Invoke(const std::string& method, const google::protobuf::Message& request,
             google::protobuf::Message* response, InvokeResult* result, CallOptions options) {
+  constexpr size_t kLargestMessage = 64 << 20;
   InvokeResult unused;
   if (result == nullptr) result = &unused;
   if (!request.IsInitialized()) {  // serialising it would throw
     ORVA_LOG(kError, "[ServiceInvoke]Invoke, serialize string failed, service_method = [{}]",
              method);
-    result->ok = false;
-    result->error = kClientInvalidParameter;
-    result->method = method;
+    *result = {.error = kClientInvalidParameter, .method = method};
     return;
   }
   std::string reply;
@@ -219,13 +227,19 @@ void Invoke(const std::string& method, const google::protobuf::Message& request,
              method, result->error);
     return;
   }
-  if (response->ParseFromString(reply)) return;
+  if (reply.size() <= kLargestMessage && response->ParseFromString(reply)) {
+    if (IsPlatformSide() && !IsPlainBodyMethod(method)) {
+      ORVA_LOG(kTrace, "[ServiceInvoke]Invoke, service_method = [{}], response_buffer = [{}]",
+               method, TextOfReply(reply, *response));
+    }
+    return;
+  }
 
   result->ok = false;
   result->error = kClientBadReply;
   ORVA_LOG(kError,
            "[ServiceInvoke]Invoke, parse string failed, service_method = [{}], "
-           "response_buffer of {} bytes",
+           "response_buffer = [{} bytes]",  // which may hold a secret
            method, reply.size());
   ReportBadReply();
 }
@@ -255,10 +269,10 @@ InvokeResult InvokeWithQos(const std::string& method, const google::protobuf::Me
   return result;
 }
 
-InvokeResult InvokeBufferWithQos(const std::string& method, std::string_view request,
+InvokeResult InvokeBufferWithQos(const std::string& method, std::string request,
                                  std::string* response, CallOptions options) {
   InvokeResult result;
-  InvokeBuffer(method, request, response, &result, options);
+  InvokeBuffer(method, std::move(request), response, &result, options);
   ReportCallQos(result);
   return result;
 }

@@ -1,7 +1,7 @@
 // Calls to the platform's servers. They block: make them on workers.
 //
-//   InvokeResult result;
-//   ServiceInvoke::InvokeWithQos("Oauth20Service.GetAuthorizedUrl", request, &response, &result);
+//   const InvokeResult result =
+//       ServiceInvoke::InvokeWithQos("Oauth20Service.GetAuthorizedUrl", request, &response);
 #pragma once
 
 #include <cstdint>
@@ -25,18 +25,18 @@ struct CallOptions {
   uint32_t retries = 2;
 };
 
-/// A message for a message. `result` may be null.
+/// A message for a message. `result` is written anew; it may be null.
 void Invoke(const std::string& method, const google::protobuf::Message& request,
             google::protobuf::Message* response, InvokeResult* result, CallOptions options = {});
 /// Bytes for bytes: of messages, or JSON texts for the web queries below "/web/data_filter".
-void InvokeBuffer(const std::string& method, std::string_view request, std::string* response,
+void InvokeBuffer(const std::string& method, std::string request, std::string* response,
                   InvokeResult* result, CallOptions options = {});
 
 /// One record for the quality reports. Every call wants one; the next two see to it.
 void ReportCallQos(const InvokeResult& result);
 InvokeResult InvokeWithQos(const std::string& method, const google::protobuf::Message& request,
                            google::protobuf::Message* response, CallOptions options = {});
-InvokeResult InvokeBufferWithQos(const std::string& method, std::string_view request,
+InvokeResult InvokeBufferWithQos(const std::string& method, std::string request,
                                  std::string* response, CallOptions options = {});
 
 // What all calls share.

@@ -5,6 +5,7 @@
 
 #include "base/json.h"
 #include "base/log.h"
+#include "base/redact.h"
 #include "core/settings.h"
 #include "service/service_invoke.h"
 #include "service/service_policy.h"
@@ -129,7 +130,7 @@ void SetHttpsForced(bool forced) { GetSetup().https_forced = forced; }
 bool IsHttpsForced() { return GetSetup().https_forced; }
 
 bool ParseServerErrorCode(const std::string& json, uint32_t* code) {
-  ORVA_LOG(kTrace, "[ServiceInvoke]ParseServerErrorCode, json_param = [{}]", json);
+  ORVA_LOG(kTrace, "[ServiceInvoke]ParseServerErrorCode, json_param = [{}]", Redact(json));
   if (json.empty() || code == nullptr) {
     ORVA_LOG(kError, "[ServiceInvoke]ParseServerErrorCode, inpur param is invalid");
     return false;

@@ -44,8 +44,21 @@ CURLcode UseTrustedCertificates(CURL*, void* context, void*) {
 
 /// What a reply may still bring.
 struct Reply {
+  CURL* easy;
   TransferResult* result;
   uint64_t body_left;
+
+  /// Makes room for what the server has announced, so that a long body is not copied as it grows.
+  void Append(const char* data, size_t size) {
+    constexpr curl_off_t kMostBelieved = 1 << 20;
+    if (result->body.empty()) {
+      curl_off_t announced = 0;
+      curl_easy_getinfo(easy, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &announced);
+      result->body.reserve(
+          static_cast<size_t>(std::clamp<curl_off_t>(announced, 0, kMostBelieved)));
+    }
+    result->body.append(data, size);
+  }
 };
 
 // libcurl takes any other answer than the size for an order to give up.
@@ -54,7 +67,7 @@ size_t OnBody(char* data, size_t, size_t size, void* user) {
   auto& reply = *static_cast<Reply*>(user);
   if (size > reply.body_left) return 0;
   reply.body_left -= size;
-  return CatchAll("[Transfer]OnBody", [&] { reply.result->body.append(data, size); }) ? size : 0;
+  return CatchAll("[Transfer]OnBody", [&] { reply.Append(data, size); }) ? size : 0;
 }
 
 /// libcurl itself limits what may come here.
@@ -95,6 +108,7 @@ bool SetProxy(CURL* easy, const TransferRequest& request) {
 }
 
 void SetOptions(CURL* easy, const TransferRequest& request) {
+  constexpr long kBufferSize = 256 * 1024;  // a block of cloud storage in two steps
   curl_easy_setopt(easy, CURLOPT_URL, request.url.c_str());
   curl_easy_setopt(easy, CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
   curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https");
@@ -120,6 +134,8 @@ void SetOptions(CURL* easy, const TransferRequest& request) {
   curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT_MS,
                    static_cast<long>(request.connect_limit.count()));
   curl_easy_setopt(easy, CURLOPT_TIMEOUT_MS, static_cast<long>(request.total_limit.count()));
+  curl_easy_setopt(easy, CURLOPT_BUFFERSIZE, kBufferSize);
+  curl_easy_setopt(easy, CURLOPT_UPLOAD_BUFFERSIZE, kBufferSize);
   curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
   curl_easy_setopt(easy, CURLOPT_QUICK_EXIT, 1L);  // waits for no name server
 }
@@ -185,6 +201,10 @@ TransferResult Transfer(const TransferRequest& request, std::stop_token stop) {
   CountTransfer count;
   platform::BlockPipeSignal block;
   TransferResult result;
+  if (stop.stop_requested()) {
+    result.code = CURLE_ABORTED_BY_CALLBACK;
+    return result;
+  }
   Easy easy(curl_easy_init());
   List headers = MakeList(request.headers);
   if (!easy || (!headers && !request.headers.empty())) {
@@ -194,7 +214,7 @@ TransferResult Transfer(const TransferRequest& request, std::stop_token stop) {
 
   List connect_to;
   if (!request.connect_to.empty()) connect_to = MakeList({request.connect_to});
-  Reply reply{&result, request.largest_reply};
+  Reply reply{easy.get(), &result, request.largest_reply};
   char error[CURL_ERROR_SIZE] = "";
   SetOptions(easy.get(), request);
   result.proxy_failed = !SetProxy(easy.get(), request);

@@ -125,7 +125,7 @@ bool HttpTunnel::RequestHttp(const std::string& address, std::string_view body,
     ORVA_LOG(kTrace,
              "[HttpTunnel]RequestHttp, Request [{}] succeed, curl_result = [{}],  rsp_code = [{}], "
              "effective_url = [{}], ip = [{}]",
-             url, result.code, result.status, Redact(result.effective_url), address);
+             Redact(url), result.code, result.status, Redact(result.effective_url), address);
     return true;
   }
   error_text_ = TransferErrorText(result.code);
@@ -133,7 +133,7 @@ bool HttpTunnel::RequestHttp(const std::string& address, std::string_view body,
       kError,
       "[HttpTunnel]RequestHttp, Request [{}] failed, curl_result = [{}], error_string = [{}], "
       "error_buf = [{}], rsp_code = [{}], effective_url = [{}],ip = [{}], security soft = [{}]",
-      url, result.code, error_text_, Redact(result.error), result.status,
+      Redact(url), result.code, error_text_, Redact(result.error), result.status,
       Redact(result.effective_url), address, GetSecuritySoftwareNames());
   if (result.code == 0) {
     std::string trace;
@@ -141,7 +141,7 @@ bool HttpTunnel::RequestHttp(const std::string& address, std::string_view body,
     ORVA_LOG(
         kError,
         "[HttpTunnel]RequestHttp, Request [{}] failed, x-orva-trace-id = [{}], response = [{}]",
-        url, trace, Redact(*response));
+        Redact(url), trace, Redact(*response));
   }
   return false;
 }
