@@ -5,14 +5,13 @@
 #include <minizip/zip.h>
 #include <zlib.h>
 
-#include <algorithm>
-#include <chrono>
+#include <cstdlib>
 #include <filesystem>
 #include <functional>
 #include <random>
 #include <string>
-#include <vector>
 
+#include "compare.h"
 #include "platform/file.h"
 #include "platform/text.h"
 #include "vfs/v_file_sys.h"
@@ -22,10 +21,12 @@ namespace {
 
 using namespace pelmo::vfs;
 using pelmo::platform::File;
-using Clock = std::chrono::steady_clock;
 
 constexpr uint32_t kNames = 20'000;
 constexpr uint32_t kFileSize = 32 << 20;
+constexpr int kAppended = 500;  // in one run
+
+const PackageParameters kUsual;
 
 const std::filesystem::path folder = std::filesystem::temp_directory_path() / "orva_vfs_bench";
 
@@ -35,23 +36,6 @@ void Check(bool success, const char* what) {
   if (success) return;
   fmt::print("{} failed\n", what);
   std::exit(1);
-}
-
-double Milliseconds(const std::function<void()>& work) {
-  const auto start = Clock::now();
-  work();
-  return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
-}
-
-/// The best of several runs of each, in turns, as one line of the table.
-void Compare(const char* name, const std::function<void()>& library,
-             const std::function<void()>& yardstick) {
-  double ours = 1e9, theirs = 1e9;
-  for (int run = 0; run < 9; ++run) {
-    ours = std::min(ours, Milliseconds(library));
-    theirs = std::min(theirs, Milliseconds(yardstick));
-  }
-  fmt::print("{:<44}{:>10.2f} ms{:>10.2f} ms{:>8.2f}\n", name, ours, theirs, theirs / ours);
 }
 
 /// Text with about the redundancy of scripts and layouts.
@@ -72,8 +56,7 @@ std::string NameOf(uint32_t number) {
 
 void MakePackage(const char* name, uint32_t files) {
   VFSHelper vfs;
-  const PackageParameters parameters;
-  const uint32_t root = vfs.CreateVFSFile(Wide(name).c_str(), &parameters, u"p");
+  const uint32_t root = vfs.CreateVFSFile(Wide(name).c_str(), &kUsual, u"p");
   for (uint32_t i = 0; i < files; ++i) {
     const std::u16string path = pelmo::platform::ToWide(NameOf(i));
     Check(vfs.CreateFile(root, path.c_str(), false, 0, 0) &&
@@ -124,7 +107,7 @@ void ReadMounted(VFSHelper& vfs, const char16_t* path, std::string* buffer, uint
 std::function<void()> Appending(VFSHelper& vfs, uint32_t root) {
   return [&vfs, root, next = 0]() mutable {
     const std::string content(5000, 'x');
-    for (int i = 0; i < 500; ++i) {
+    for (int i = 0; i < kAppended; ++i) {
       const std::u16string path = pelmo::platform::ToWide(fmt::format("new\\file_{}", next++));
       Check(vfs.CreateFile(root, path.c_str(), false, 0, 0) &&
                 vfs.AppendFile(root, path.c_str(), content.data(), 5000),
@@ -133,8 +116,7 @@ std::function<void()> Appending(VFSHelper& vfs, uint32_t root) {
   };
 }
 
-void CompareReading() {
-  const std::string text = MakeText();
+void MakeFiles(const std::string& text) {
   std::string packed(compressBound(kFileSize), '\0');
   uLongf packed_size = packed.size();
   compress2(reinterpret_cast<Bytef*>(packed.data()), &packed_size,
@@ -143,23 +125,27 @@ void CompareReading() {
   Check(pelmo::platform::ReplaceFile((folder / "packed").string(), packed), "writing a file");
 
   VFSHelper vfs;
-  vfs.Init(0);
-  const PackageParameters parameters;
-  const uint32_t root = vfs.CreateVFSFile(Wide("big.vfs").c_str(), &parameters, u"p");
+  const uint32_t root = vfs.CreateVFSFile(Wide("big.vfs").c_str(), &kUsual, u"p");
   const auto put = [&](const char16_t* path, uint32_t filter, uint32_t piece_size) {
     Check(vfs.CreateFile(root, path, false, filter, piece_size) &&
               vfs.AppendFile(root, path, text.data(), kFileSize),
           "a large file");
   };
-  put(u"plain", 0, 0);
-  put(u"whole", 1, 0);
-  put(u"pieces", 1, 4 << 20);
-  vfs.Unmount(root);
+  put(u"plain", kNoFilter, 0);
+  put(u"whole", kZlibFilter, 0);
+  put(u"pieces", kZlibFilter, 4 << 20);
+  Check(vfs.Unmount(root), "making a package");
+}
+
+void CompareReading() {
+  MakeFiles(MakeText());
+  VFSHelper vfs;
+  vfs.Init(0);
   Check(vfs.Mount(Wide("big.vfs").c_str(), u"p", nullptr, 0, true) != 0, "mounting");
 
   std::string buffer(kFileSize, '\0');
-  const auto whole = [&](const char16_t* path) {
-    return [&vfs, &buffer, path] { ReadMounted(vfs, path, &buffer, kFileSize); };
+  const auto read = [&](const char16_t* path, uint32_t step) {
+    return [&vfs, &buffer, path, step] { ReadMounted(vfs, path, &buffer, step); };
   };
   const auto uncompress_file = [&] {
     const auto file = pelmo::platform::ReadWholeFile((folder / "packed").string());
@@ -175,35 +161,40 @@ void CompareReading() {
                    pelmo::platform::Share::kRead, pelmo::platform::Disposition::kOpenExisting);
     Check(file->ReadAt(kFirstRun, std::as_writable_bytes(std::span(buffer))) == kFileSize, "pread");
   };
-  Compare("32 MB compressed | uncompress", whole(u"p\\whole"), uncompress_file);
-  Compare("the same in 4 MB pieces | uncompress", whole(u"p\\pieces"), uncompress_file);
-  Compare("32 MB uncompressed | pread", whole(u"p\\plain"), read_file);
-  Compare(
-      "compressed, 1,000 bytes a read | one read",
-      [&] { ReadMounted(vfs, u"p\\whole", &buffer, 1000); }, whole(u"p\\whole"));
+
+  constexpr Unit kSpeed = Unit::kMegabytesPerSecond;
+  PrintHead("reading a compressed file of 32 MB", "uncompress");
+  Compare("at once", kSpeed, kFileSize, read(u"p\\whole", kFileSize), uncompress_file);
+  Compare("at once, stored in pieces", kSpeed, kFileSize, read(u"p\\pieces", kFileSize),
+          uncompress_file);
+  Compare("1,000 bytes at a time", kSpeed, kFileSize, read(u"p\\whole", 1000), uncompress_file);
+  PrintHead("reading an uncompressed file of 32 MB", "pread");
+  Compare("at once", kSpeed, kFileSize, read(u"p\\plain", kFileSize), read_file);
 }
 
 void CompareSizes() {
   MakePackage("few.vfs", 20);
   MakePackage("many.vfs", kNames);
   MakeZip("many.zip");
+  PrintHead("opening a package", "listing a ZIP");
   Compare(
-      "opening 20,000 files | listing a ZIP", [] { OpenPackage("many.vfs"); },
+      "20,000 files", Unit::kMilliseconds, 1, [] { OpenPackage("many.vfs"); },
       [] { ListZip("many.zip"); });
 
   VFSHelper vfs;
   vfs.Init(0);
   const uint32_t few = vfs.Mount(Wide("few.vfs").c_str(), u"few", nullptr, 0, false);
   const uint32_t many = vfs.Mount(Wide("many.vfs").c_str(), u"many", nullptr, 0, false);
-  Compare("appending to 20,000 files | to 20", Appending(vfs, many), Appending(vfs, few));
+  PrintHead("appending a file", "to 20 files");
+  Compare("to 20,000 files", Unit::kNanosecondsEach, kAppended, Appending(vfs, many),
+          Appending(vfs, few));
 }
 
 }  // namespace
 
 int main() {
+  std::filesystem::remove_all(folder);  // of a run that was broken off
   std::filesystem::create_directories(folder);
-  fmt::print("{:<44}{:>13}{:>13}{:>8}\n", "archives: library | yardstick", "library", "yardstick",
-             "ratio");
   CompareReading();
   CompareSizes();
   std::filesystem::remove_all(folder);

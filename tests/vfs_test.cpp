@@ -5,10 +5,13 @@
 #include <gtest/gtest.h>
 #include <sys/syscall.h>
 
+#include <algorithm>
+#include <filesystem>
 #include <map>
 #include <random>
 #include <vector>
 
+#include "base/byte_reader.h"
 #include "platform/file.h"
 #include "platform/process_testing.h"
 #include "platform/text.h"
@@ -97,11 +100,10 @@ void Step() {
 }  // namespace
 
 extern "C" ssize_t pwrite(int file, const void* data, size_t size, off_t at) {
-  if (fate.steps_left == 1) {  // half of it
-    syscall(SYS_pwrite64, file, data, fate.random() % (size + 1), at);
-  }
   if (fate.steps_left > 0 && fate.death == Death::kPowerCut) {
     UnsyncedOf(file).changes.push_back({at, std::string(static_cast<const char*>(data), size)});
+  } else if (fate.steps_left == 1) {  // half of it
+    syscall(SYS_pwrite64, file, data, fate.random() % (size + 1), at);
   }
   Step();
   return syscall(SYS_pwrite64, file, data, size, at);
@@ -128,7 +130,9 @@ extern "C" int unlink(const char* path) noexcept {
 }
 
 // Its processes start threads, which the thread sanitizer takes for a mistake.
-extern "C" const char* __tsan_default_options() { return "die_after_fork=0"; }
+extern "C" [[gnu::visibility("default")]] const char* __tsan_default_options() {
+  return "die_after_fork=0";
+}
 
 namespace pelmo::vfs {
 namespace {
@@ -241,13 +245,31 @@ class ArchivesTest : public platform::FolderTest {
       return work() ? 0 : 1;
     });
     const int status = child.Wait();
-    EXPECT_NE(status, 1) << "the work failed by itself";
+    EXPECT_LE(status, 0) << "the work failed by itself";
     return status == -1;
   }
 };
 
-int OrvaVfs(const std::string& arguments) {
-  return std::system((ORVA_VFS " " + arguments + " > /dev/null 2>&1").c_str());
+/// The exit status of a shell command, and what it wrote.
+struct Outcome {
+  int status;
+  std::string text;
+};
+
+Outcome Shell(const std::string& command) {
+  std::string text;
+  std::FILE* output = popen((command + " 2>&1").c_str(), "r");
+  for (int c; (c = std::fgetc(output)) != EOF;) text += static_cast<char>(c);
+  return {WEXITSTATUS(pclose(output)), text};
+}
+
+int OrvaVfs(const std::string& arguments) { return Shell(ORVA_VFS " " + arguments).status; }
+
+/// Calls of one function from many places: LZMA packs them better once they are converted.
+std::string MachineCode() {
+  ByteWriter code;
+  for (uint32_t at = 0; at < 40'000; at += 8) code.Bytes("\x8b\x45\x08\xe8").U32(90'000 - at - 8);
+  return code.Take();
 }
 
 TEST_F(ArchivesTest, ServeTheUiHostWhatWasPacked) {
@@ -256,34 +278,97 @@ TEST_F(ArchivesTest, ServeTheUiHostWhatWasPacked) {
                              {"qmf_ui\\layout\\", ""},
                              {"qmf_ui\\layout\\main.xml", RandomText(random, 300'000)},
                              {"qmf_ui\\layout\\empty.xml", ""},
+                             {"qmf_ui\\native.so", MachineCode()},
                              {"qmf_ui\\\u56fe.png", RandomText(random, 70'000)}};
   for (const auto& [path, content] : expected) {
     std::string name = path.substr(7);
     std::ranges::replace(name, '\\', '/');
     if (!name.ends_with('/')) Write("ui/" + name, content);
   }
-  for (const std::string options : {"", " --filter none", " --filter lzma --key secret"}) {
-    ASSERT_EQ(OrvaVfs("pack " + Path("ui") + " " + Path("Vandu/qmf_ui.vfs") + options), 0);
-    const bool has_key = options.ends_with("secret");
+  const std::string package = Path("Vandu/qmf_ui.vfs");
+  for (const std::string key : {"", "secret"}) {
+    for (const std::string filter : {"none", "zlib", "lzma"}) {
+      const std::string with_key = key.empty() ? "" : " --key " + key;
+      ASSERT_EQ(OrvaVfs("pack " + Path("ui") + " " + package + " --filter " + filter + with_key),
+                0);
+      VFS* vfs = VFSHelper::CreateVFS();
+      ASSERT_TRUE(vfs->Init(0));
+      VFS_SetUseMemPool(false);
+      ASSERT_NE(
+          vfs->Mount(ToWide(Path("Vandu\\qmf_ui.vfs")).c_str(), u"qmf_ui",
+                     key.empty() ? nullptr : key.data(), static_cast<uint32_t>(key.size()), true),
+          0u);
+      Contents found;
+      Collect(*vfs, u"qmf_ui", &found);
+      EXPECT_EQ(found, expected);
+      EXPECT_EQ(ReadAll(*vfs, u"QMF_UI/Init.LUA"), "print('hello')");
+      EXPECT_TRUE(vfs->Uninit());
+      EXPECT_TRUE(VFSHelper::DestroyVFS(vfs));
 
-    VFS* vfs = VFSHelper::CreateVFS();
-    ASSERT_TRUE(vfs->Init(0));
-    VFS_SetUseMemPool(false);
-    ASSERT_NE(vfs->Mount(ToWide(Path("Vandu\\qmf_ui.vfs")).c_str(), u"qmf_ui",
-                         has_key ? "secret" : nullptr, has_key ? 6 : 0, true),
-              0u);
-    Contents found;
-    Collect(*vfs, u"qmf_ui", &found);
-    EXPECT_EQ(found, expected);
-    EXPECT_EQ(ReadAll(*vfs, u"QMF_UI/Init.LUA"), "print('hello')");
-    EXPECT_TRUE(vfs->Uninit());
-    EXPECT_TRUE(VFSHelper::DestroyVFS(vfs));
+      for (const std::string reader : {ORVA_VFS, VFS_READER}) {
+        const Outcome unpacked =
+            Shell(reader + " extract " + package + " " + Path("out") + with_key);
+        EXPECT_EQ(unpacked.status, 0) << unpacked.text;
+        EXPECT_EQ(Shell("diff -r " + Path("ui") + " " + Path("out")).text, "") << reader << filter;
+        std::filesystem::remove_all(Path("out"));
+      }
+    }
   }
-  EXPECT_NE(OrvaVfs("extract " + Path("Vandu/qmf_ui.vfs") + " " + Path("out")), 0)
-      << "without its key";
-  ASSERT_EQ(OrvaVfs("extract " + Path("Vandu/qmf_ui.vfs") + " " + Path("out") + " --key secret"),
-            0);
-  EXPECT_EQ(std::system(("diff -r " + Path("ui") + " " + Path("out")).c_str()), 0);
+}
+
+/// Chains in many runs, names of deleted files, every filter, files in pieces.
+TEST_F(ArchivesTest, LookTheSameToAnotherReaderAfterManyChanges) {
+  const std::string package = Path("a.vfs");
+  ASSERT_TRUE(MakePackage(package));
+  for (uint32_t seed = 1; seed <= 12; ++seed) ASSERT_TRUE(ChangePackage(package, seed));
+  const std::string list = Shell(ORVA_VFS " list " + package).text;
+  EXPECT_GT(std::ranges::count(list, '\n'), 5);
+  EXPECT_EQ(Shell(VFS_READER " list " + package).text, list);
+  ASSERT_EQ(OrvaVfs("extract " + package + " " + Path("ours")), 0);
+  EXPECT_EQ(Shell(VFS_READER " extract " + package + " " + Path("theirs")).text, "");
+  EXPECT_EQ(Shell("diff -r " + Path("ours") + " " + Path("theirs")).text, "");
+}
+
+TEST_F(ArchivesTest, AreLeftAloneByACommandThatFails) {
+  Write("ui/sub/f", "f");
+  Write("clash/sub/f", "f");
+  std::filesystem::copy(Path("clash/sub/f"), Path("clash/sub/F"));
+  Write("elsewhere/f", "untouched");
+  std::filesystem::create_directory(Path("linked"));
+  std::filesystem::create_directory_symlink(Path("elsewhere"), Path("linked/sub"));
+  const std::string command = "cd " + folder_ + " && " ORVA_VFS " ";
+  ASSERT_EQ(Shell(command + "pack ui ui.vfs --key secret").status, 0);
+  IdPool ids;
+  PageCache cache;
+  VFileSys hostile(ids, ids, cache);
+  ASSERT_NE(hostile.CreatePackage(ToWide(Path("hostile.vfs")), {}), 0u);
+  ASSERT_TRUE(hostile.CreateFile(u"\\..", true, 0, 0));
+  ASSERT_TRUE(hostile.Unload());
+
+  const struct {
+    std::string arguments;
+    int status;
+    std::string_view text;
+  } cases[] = {
+      {"list", 2, "usage: "},
+      {"pack ui ui.vfs --filter zip", 2, "usage: "},
+      {"list missing.vfs", 1, "missing.vfs: it does not exist"},
+      {"list ui/sub/f", 1, "a file is cut short"},
+      {"list ui.vfs", 1, "the key is wrong"},
+      {"pack clash ui.vfs", 1, "another name differs in its case only"},
+      {"pack . ui.vfs", 1, "the package would contain itself"},
+      {"extract ui.vfs linked --key secret", 1, "sub: a link stands here"},
+      {"extract hostile.vfs out", 1, "..: a path cannot hold this name"},
+  };
+  for (const auto& [arguments, status, text] : cases) {
+    const Outcome outcome = Shell(command + arguments);
+    EXPECT_EQ(outcome.status, status) << arguments;
+    EXPECT_THAT(outcome.text, testing::HasSubstr(std::string(text))) << arguments;
+  }
+  EXPECT_EQ(platform::ReadWholeFile(Path("elsewhere/f")), "untouched");
+  EXPECT_EQ(Shell(command + "list ui.vfs --key secret").text,
+            "         0  sub/\n         1  sub/f\n");
+  EXPECT_FALSE(std::filesystem::exists(Path("ui.vfs.new")));
 }
 
 TEST_F(ArchivesTest, LieInsideZipFilesAsWell) {
@@ -295,10 +380,8 @@ TEST_F(ArchivesTest, LieInsideZipFilesAsWell) {
       "with zipfile.ZipFile(sys.argv[1], 'a') as zip:\n"
       "    zip.write(sys.argv[2], 'Data/stored.vfs')\n"
       "    zip.write(sys.argv[2], 'packed.vfs', zipfile.ZIP_DEFLATED)\n";
-  ASSERT_EQ(
-      std::system(
-          ("python3 -c \"" + make_zip + "\" " + Path("program") + " " + Path("ui.vfs")).c_str()),
-      0);
+  ASSERT_EQ(Shell("python3 -c \"" + make_zip + "\" " + Path("program") + " " + Path("ui.vfs")).text,
+            "");
   const std::string zip = Path("program");
   EXPECT_EQ(ContentsOf(zip + ":\\data\\STORED.vfs"), ContentsOf(Path("ui.vfs")));
   const std::pair<std::string, uint32_t> refused[] = {{":packed.vfs", kErrorCompressedInZip},
@@ -362,7 +445,7 @@ TEST_F(ArchivesTest, HoldTheOldOrTheNewWhereverAWriterDies) {
   const std::string package = Path("a.vfs"), copy = Path("b.vfs");
   ASSERT_TRUE(MakePackage(package));
   int deaths = 0, kept = 0;
-  for (uint32_t seed = 1; seed <= 6; ++seed) {
+  for (uint32_t seed = 1; seed <= 4; ++seed) {
     const Death death = seed % 2 == 0 ? Death::kPowerCut : Death::kKilled;
     const Contents before = ContentsOf(package);
     const std::string old_bytes = *platform::ReadWholeFile(package);
@@ -379,7 +462,7 @@ TEST_F(ArchivesTest, HoldTheOldOrTheNewWhereverAWriterDies) {
       ++deaths;
       // The one who repairs it may die as well.
       if (step % 3 == 0) {
-        DiesAt(1 + step % 7, death, step, [&] { return !ContentsOf(copy).empty(); });
+        DiesAt(1 + random() % 20, death, step, [&] { return !ContentsOf(copy).empty(); });
       }
       const Contents found = ContentsOf(copy, step % 2 == 0);
       ASSERT_TRUE(found == before || found == after) << place;

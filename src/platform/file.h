@@ -26,11 +26,15 @@ class PathText {
   PathText(std::u16string_view wide);
   PathText(const std::u16string& wide) : PathText(std::u16string_view(wide)) {}
   PathText(const char16_t* wide) : PathText(std::u16string_view(wide)) {}
+  /// For one who knows how the names are spelt. Making many files in a folder is fast only so.
+  static PathText AsSpelt(const PathText& path);
 
   const std::string& utf8() const { return utf8_; }
+  bool is_as_spelt() const { return is_as_spelt_; }
 
  private:
   std::string utf8_;
+  bool is_as_spelt_ = false;
 };
 
 /// The path as the system wants it: "/" between names, existing names in their true spelling.

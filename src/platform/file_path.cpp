@@ -69,9 +69,15 @@ std::string FindOtherSpelling(const std::string& folder, std::string_view name) 
 
 PathText::PathText(std::u16string_view wide) : utf8_(ToUtf8(wide)) {}
 
+PathText PathText::AsSpelt(const PathText& path) {
+  PathText exact = path;
+  exact.is_as_spelt_ = true;
+  return exact;
+}
+
 std::string SystemPath(const PathText& text) {
   const std::string path = WithPlainSeparators(text.utf8());
-  if (path.empty() || path.size() >= PATH_MAX || IsThere(path)) return path;
+  if (text.is_as_spelt() || path.empty() || path.size() >= PATH_MAX || IsThere(path)) return path;
 
   // Mostly only the last name is missing: go back to the last folder that is there.
   size_t known = path.size();

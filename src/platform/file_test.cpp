@@ -40,6 +40,7 @@ TEST_F(FileTest, IsFoundUnderEverySpelling) {
   std::ofstream(Path("Data/UI/MAIN.lua")) << "second";
   EXPECT_EQ(SystemPath(Path("data/ui/MAIN.lua")), Path("Data/UI/MAIN.lua"));
   EXPECT_EQ(SystemPath(Path("data/ui/Main.lua")), found);
+  EXPECT_EQ(SystemPath(PathText::AsSpelt(Path("Data\\UI\\Main.lua"))), Path("Data/UI/Main.lua"));
 
   for (const char* root : {"C:\\", "D:", "\\", "/"}) EXPECT_TRUE(FolderExists(root)) << root;
   EXPECT_FALSE(PathExists(""));

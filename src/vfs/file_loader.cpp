@@ -31,6 +31,7 @@ void FileLoader::Stop() {
     thread_->Join();
     thread_.reset();
   }
+  std::lock_guard guard(lock_);
   queue_.clear();
   queued_.clear();
   is_paused_ = false;
@@ -57,7 +58,7 @@ void FileLoader::Resume() {
 }
 
 void FileLoader::Run() {
-  std::vector<std::byte> buffer(kPartSize);
+  std::vector<std::byte> buffer;  // made for the first file: many never read ahead
   std::unique_lock lock(lock_);
   while (true) {
     wake_.wait(lock, [&] { return is_stopping_ || (!is_paused_ && !queue_.empty()); });
@@ -66,6 +67,7 @@ void FileLoader::Run() {
     Request& request = queue_.front();
     const uint32_t size = std::min(request.size - request.loaded, kPartSize);
     lock.unlock();
+    buffer.resize(kPartSize);
     const auto read = read_(request.path, request.loaded, std::span(buffer).first(size));
     if (!read) VFS_LogError("预加载文件{}失败", platform::ToUtf8(request.path));
     lock.lock();

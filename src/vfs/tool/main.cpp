@@ -1,11 +1,14 @@
 // orva-vfs: packs a folder into a package, lists what is in one, and unpacks it.
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <exception>
+#include <map>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -28,8 +31,8 @@ constexpr std::string_view kUsage =
        orva-vfs list FILE [--key KEY]
        orva-vfs extract FILE FOLDER [--key KEY]
 
-pack replaces FILE and compresses with zlib unless told otherwise. A key has up to 32 bytes; in the
-variable ORVA_VFS_KEY it does not show in the list of processes.
+pack replaces FILE and compresses with zlib unless told otherwise. extract replaces files that exist.
+A key has up to 32 bytes; in the variable ORVA_VFS_KEY it does not show in the list of processes.
 )";
 
 enum ExitStatus { kDone = 0, kFailed = 1, kWrongUsage = 2 };
@@ -83,11 +86,12 @@ std::string ReasonText(uint32_t error) {
       {kErrorWrongKey, "the key is wrong"},
       {kErrorCreate, "a file or folder cannot be created"},
       {kErrorOpen, "a file is missing, may not be opened or is in use"},
-      {kErrorRead, "a file cannot be read, or is larger than 4 GiB"},
+      {kErrorRead, "a file is cut short, cannot be read, or is larger than 4 GiB"},
       {kErrorWrite, "a file cannot be written; is the disk full?"},
       {kErrorDelete, "an existing file cannot be replaced"},
       {kErrorNoPackage, "this is no package"},
       {kErrorRepairFailed, "its writer was interrupted, and there is no backup to restore it from"},
+      {kErrorExists, "something of this name exists already"},
       {kErrorNoMemory, "there is not enough memory"},
       {kErrorOldVersion, "the package has the old format"},
       {kErrorNotFound, "it does not exist"},
@@ -138,9 +142,18 @@ class Progress {
 
 struct Entry {
   std::u16string path;  // below its mount
-  bool is_folder = false;
+  uint32_t attributes = 0;
   uint32_t size = 0;
+
+  bool is_folder() const { return (attributes & kFolder) != 0; }
 };
+
+/// Whether a name means one thing in its folder. In a foreign package it may be anything, and disks
+/// here take more than paths can say.
+bool IsUsable(std::u16string_view name) {
+  const std::u16string path = VFS_JoinPath(u"\\", name);
+  return VFS_NormalizePath(path) == path && VFS_GetParentPath(path) == u"\\";
+}
 
 class Tool {
  public:
@@ -149,6 +162,7 @@ class Tool {
   }
 
   ExitStatus Pack(const std::string& folder, const std::string& file) {
+    if (platform::FileExists(folder)) return Complain(folder, ReasonText(kErrorNotAFolder));
     if (VFS_IsSameOrSubPath(AbsolutePath(folder), AbsolutePath(file))) {
       return Complain(file, "the package would contain itself; put it outside of the folder");
     }
@@ -161,7 +175,8 @@ class Tool {
     const PackageParameters parameters{.compress_type = filter_, .key = key_};
     const uint32_t package = vfs_.CreateVFSFile(ToWide(beside).c_str(), &parameters, kTarget);
     if (package == 0) return Complain(beside, ReasonText(vfs_.GetLastError()));
-    const bool copied = CopyAll(source, package, true);
+    const bool copied =
+        ForEachEntry([&](const Entry& entry) { return PutIntoPackage(entry, source, package); });
     const bool closed = vfs_.Unmount(package);
     if (copied && closed && platform::MoveFile(beside, file)) return kDone;
     if (copied) Complain(file, "the package cannot be written");
@@ -170,23 +185,27 @@ class Tool {
   }
 
   ExitStatus List(const std::string& file) {
-    if (Mount(file, kSource, true) == 0) return kFailed;
-    const auto entries = EntriesOf(kSource);
+    if (MountPackage(file) == 0) return kFailed;
+    const auto entries = SourceEntries();
     if (!entries) return kFailed;
     for (const Entry& entry : *entries) {
-      fmt::print("{:>10}  {}{}\n", entry.size, Printable(entry.path), entry.is_folder ? "/" : "");
+      fmt::print("{:>10}  {}{}\n", entry.size, Printable(entry.path), entry.is_folder() ? "/" : "");
     }
     return std::fflush(stdout) == 0 ? kDone : Complain("list", "the output cannot be written");
   }
 
   ExitStatus Extract(const std::string& file, const std::string& folder) {
-    const uint32_t package = Mount(file, kSource, true);
+    const uint32_t package = MountPackage(file);
     if (package == 0) return kFailed;
     if (!VFS_EnsureDirectory(AbsolutePath(folder))) {
       return Complain(folder, "the folder cannot be created");
     }
     const uint32_t target = Mount(folder, kTarget, false);
-    return target != 0 && CopyAll(package, target, false) ? kDone : kFailed;
+    if (target == 0 || !LookInto(u"")) return kFailed;
+    const std::u16string place = AbsolutePath(folder);
+    const bool copied = ForEachEntry(
+        [&](const Entry& entry) { return PutOnDisk(entry, package, target, place + entry.path); });
+    return copied ? kDone : kFailed;
   }
 
  private:
@@ -212,59 +231,129 @@ class Tool {
     return root;
   }
 
-  /// Folders stand before what is in them.
-  std::optional<std::vector<Entry>> EntriesOf(const std::u16string& place) {
+  uint32_t MountPackage(const std::string& file) {
+    if (!platform::FolderExists(file)) return Mount(file, kSource, true);
+    Complain(file, ReasonText(kErrorNoPackage));
+    return 0;
+  }
+
+  /// What a folder holds; nothing when it cannot be read.
+  std::optional<std::vector<Entry>> ChildrenOf(const char16_t* mount,
+                                               const std::u16string& folder) {
+    std::vector<Entry> children;
+    VFSFileInfo info;
+    SetLastError(kErrorNone);
+    const uint32_t listing = vfs_.FindFirstChild((mount + folder).c_str(), &info);
+    if (listing == 0 && vfs_.GetLastError() != kErrorNone) {
+      Complain(Printable(folder), ReasonText(vfs_.GetLastError()));
+      return std::nullopt;
+    }
+    for (bool more = listing != 0; more; more = vfs_.FindNextChild(listing, &info)) {
+      children.push_back({folder + u"\\" + info.name, info.attributes, info.size});
+    }
+    if (listing != 0) vfs_.FindClose(listing);
+    return children;
+  }
+
+  /// All of the source in the order of packages, where folders stand before what is in them.
+  std::optional<std::vector<Entry>> SourceEntries() {
     std::vector<Entry> entries;
     std::vector<std::u16string> folders = {u""};
     while (!folders.empty()) {
       const std::u16string folder = folders.back();
       folders.pop_back();
-      VFSFileInfo info;
-      SetLastError(kErrorNone);
-      const uint32_t listing = vfs_.FindFirstChild((place + folder).c_str(), &info);
-      if (listing == 0 && vfs_.GetLastError() != kErrorNone) {
-        Complain(Printable(folder), ReasonText(vfs_.GetLastError()));
-        return std::nullopt;
+      const auto children = ChildrenOf(kSource, folder);
+      if (!children) return std::nullopt;
+      for (const Entry& child : *children) {
+        if (!IsUsable(child.path.substr(folder.size() + 1))) {
+          Complain(Printable(child.path), "a path cannot hold this name");
+          return std::nullopt;
+        }
+        entries.push_back(child);
+        if (child.is_folder()) folders.push_back(child.path);
       }
-      for (bool more = listing != 0; more; more = vfs_.FindNextChild(listing, &info)) {
-        const std::u16string path = folder + u"\\" + info.name;
-        entries.push_back({path, info.is_folder(), info.size});
-        if (info.is_folder()) folders.push_back(path);
-      }
-      if (listing != 0) vfs_.FindClose(listing);
     }
+    std::ranges::sort(entries, PathLess(), &Entry::path);
     return entries;
   }
 
-  bool CopyAll(uint32_t source, uint32_t target, bool is_new) {
-    const auto entries = EntriesOf(kSource);
+  /// Calls `put` with each entry of the source until it answers false.
+  template <typename Put>
+  bool ForEachEntry(const Put& put) {
+    const auto entries = SourceEntries();
     if (!entries) return false;
     Progress progress(entries->size());
     for (size_t i = 0; i < entries->size(); ++i) {
-      const Entry& entry = (*entries)[i];
-      VFSFileInfo there;
-      const bool exists = vfs_.GetFileInfo((kTarget + entry.path).c_str(), &there);
-      if (exists && is_new && !entry.is_folder) {
-        Complain(Printable(entry.path), "another name differs in its case only");
-        return false;
-      }
-      const bool copied =
-          entry.is_folder
-              ? (exists && there.is_folder()) ||
-                    vfs_.CreateFile(target, entry.path.c_str(), true, 0, 0)
-              : vfs_.CopyFiles(source, entry.path.c_str(), target, entry.path.c_str(), nullptr);
-      if (!copied) {
-        Complain(Printable(entry.path), ReasonText(vfs_.GetLastError()));
-        return false;
-      }
+      if (!put((*entries)[i])) return false;
       progress.Show(i + 1);
     }
+    return true;
+  }
+
+  static bool Refuse(const Entry& entry, std::string_view reason) {
+    Complain(Printable(entry.path), reason);
+    return false;
+  }
+
+  bool Put(const Entry& entry, uint32_t source, uint32_t target) {
+    const char16_t* const path = entry.path.c_str();
+    return (entry.is_folder() ? vfs_.CreateFile(target, path, true, 0, 0)
+                              : vfs_.CopyFiles(source, path, target, path, nullptr)) ||
+           Refuse(entry, ReasonText(vfs_.GetLastError()));
+  }
+
+  bool PutIntoPackage(const Entry& entry, uint32_t source, uint32_t package) {
+    VFSFileInfo there;
+    if (!vfs_.GetFileInfo((kTarget + entry.path).c_str(), &there)) {
+      return Put(entry, source, package);
+    }
+    return (entry.is_folder() && there.is_folder()) ||
+           Refuse(entry, "another name differs in its case only");
+  }
+
+  bool PutOnDisk(const Entry& entry, uint32_t source, uint32_t target, std::u16string_view place) {
+    const auto there = there_.find(entry.path);
+    if (there == there_.end()) return PutNew(entry, place) || Put(entry, source, target);
+    if (!entry.is_folder()) return Put(entry, source, target);
+    if ((there->second & platform::kAttributeFolder) == 0) {
+      return Refuse(entry, "a file stands where a folder should go");
+    }
+    if ((there->second & platform::kAttributeLink) != 0) {
+      return Refuse(entry, "a link stands here, and leads out of the folder");
+    }
+    return LookInto(entry.path);
+  }
+
+  /// The short way for names that are new in their folder. To say so itself, the facade would look
+  /// through the whole folder for other spellings, once for each file.
+  bool PutNew(const Entry& entry, std::u16string_view place) {
+    const auto path = platform::PathText::AsSpelt(place);
+    if (entry.is_folder()) return platform::CreateFolder(path);
+    auto out = platform::File::Open(path, platform::Access::kWrite, platform::Share::kRead,
+                                    platform::Disposition::kCreateNew);
+    const uint32_t file = out ? vfs_.OpenFile((kSource + entry.path).c_str()) : 0;
+    bool success = file != 0;
+    std::vector<std::byte> part(std::min<uint32_t>(entry.size, 4 << 20));
+    for (uint32_t left = entry.size, read = 0; success && left > 0; left -= read) {
+      const auto size = static_cast<uint32_t>(part.size());
+      success = vfs_.ReadFile(file, part.data(), size, &read) && read > 0 &&
+                out->Write(std::span(part).first(read));
+    }
+    if (file != 0) vfs_.CloseFile(file);
+    return success && out->Close();
+  }
+
+  bool LookInto(const std::u16string& folder) {
+    const auto children = ChildrenOf(kTarget, folder);
+    if (!children) return false;
+    for (const Entry& child : *children) there_[child.path] = child.attributes;
     return true;
   }
 
   const std::string key_;
   const uint8_t filter_;
   VFSHelper vfs_;
+  std::map<std::u16string, uint32_t, PathLess> there_;  // attributes of what the target folder held
 };
 
 ExitStatus Run(const std::vector<std::string>& arguments) {
@@ -276,8 +365,9 @@ ExitStatus Run(const std::vector<std::string>& arguments) {
     if (command == "list" && paths.size() == 1) return tool.List(paths[0]);
     if (command == "extract" && paths.size() == 2) return tool.Extract(paths[0], paths[1]);
   }
-  fmt::print(stderr, "{}", kUsage);
-  return kWrongUsage;
+  const bool is_question = arguments == std::vector<std::string>{"--help"};
+  fmt::print(is_question ? stdout : stderr, "{}", kUsage);
+  return is_question ? kDone : kWrongUsage;
 }
 
 }  // namespace
