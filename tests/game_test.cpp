@@ -6,7 +6,10 @@
 // With "plain" the library is told not to encipher its log.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
+#include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -24,7 +27,7 @@ using Clock = std::chrono::steady_clock;
 constexpr OrvaGameID kGame = 2000123;
 
 std::filesystem::path library_path;
-std::string web, log_reader;
+std::string web, log_reader, command_line;
 bool plain_log = false;
 
 bool PumpUntil(const OrvaLibrary& orva, const std::function<bool()>& done) {
@@ -61,13 +64,12 @@ std::string ReadAll(FILE* file) {
   return text;
 }
 
-/// The only log file that is left, as text.
-std::string ReadLog(const std::filesystem::path& folder) {
+/// The latest log file, as text.
+std::string ReadLog() {
   std::string path;
-  for (const auto& entry : std::filesystem::directory_iterator(folder)) {
-    if (!entry.is_regular_file()) continue;
-    EXPECT_EQ(path, "") << "and " << entry;
-    path = entry.path().string();
+  for (const auto& entry :
+       std::filesystem::directory_iterator(library_path.parent_path() / "log")) {
+    if (entry.is_regular_file()) path = std::max(path, entry.path().string());  // they hold times
   }
   if (plain_log) {
     FILE* file = std::fopen(path.c_str(), "rb");
@@ -152,7 +154,7 @@ TEST(Game, LivesWithThePlatformFromLoadingTheLibraryToItsLastLogLine) {
   EXPECT_EQ(factory->LoginHelper(), nullptr);
   EXPECT_FALSE(orva.Initialize(kGame, arguments));
 
-  const std::string log = ReadLog(logs);
+  const std::string log = ReadLog();
   const size_t start = log.find("[OrvaPlatformAPIImpl]OrvaInitialize, game_id = 2000123");
   const size_t request = log.find("/pictures/title.png");
   const size_t end = log.find("log shutdown at: ");
@@ -161,15 +163,70 @@ TEST(Game, LivesWithThePlatformFromLoadingTheLibraryToItsLastLogLine) {
   EXPECT_NE(end, std::string::npos);
 }
 
+// The games below run this program again: a process has one life with the library.
+
+class Stopper final : public IOrvaEvent {
+ public:
+  explicit Stopper(const OrvaLibrary& orva) : orva_(orva) {}
+  void OnOrvaEvent(std::uint32_t, EventBase*) override {
+    ++count;
+    orva_.Finalize();
+  }
+  int count = 0;
+
+ private:
+  const OrvaLibrary& orva_;
+};
+
+int StopInAHandler() {
+  const OrvaLibrary orva(library_path.c_str());
+  Stopper stoppers[] = {Stopper(orva), Stopper(orva)};
+  for (Stopper& stopper : stoppers) orva.RegisterEvent(kOrvaGameLaunchNotice, &stopper);
+  if (!orva.Initialize(kGame, {})) return 1;
+  auto* events = orva.Component<CallbackMgr>();
+  for (int i = 0; i < 2; ++i) events->FireEvent(std::make_unique<OrvaGameLaunchNotice>());
+  orva.FireEvents();
+  orva.FireEvents();
+  return stoppers[0].count + stoppers[1].count == 1 ? 0 : 2;
+}
+
+int ExitDuringATransfer() {
+  const OrvaLibrary orva(library_path.c_str());
+  if (!orva.Initialize(kGame, {})) return 1;
+  orva.Component<OrvaUtils>()->AsyncGetImageData(web + "/hang", 0, 0, "");
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  return 0;
+}
+
+int RunGame(const char* game) {
+  return std::system(("ORVA_TEST_GAME=" + std::string(game) + " exec " + command_line).c_str());
+}
+
+TEST(CarelessGame, IsNotCalledAnyMoreWhenAHandlerHasStoppedTheLibrary) {
+  EXPECT_EQ(RunGame("stops_in_a_handler"), 0);
+}
+
+TEST(CarelessGame, ExitsInTimeAndWithAWholeLogWithoutFinalize) {
+  const auto before = Clock::now();
+  EXPECT_EQ(RunGame("exits_during_a_transfer"), 0);
+  EXPECT_LT(Clock::now() - before, seconds(5));
+  EXPECT_NE(ReadLog().find("log shutdown at: "), std::string::npos);
+}
+
 }  // namespace
 }  // namespace pelmo
 
 int main(int argc, char** argv) {
+  for (int i = 0; i < argc; ++i) pelmo::command_line += "'" + std::string(argv[i]) + "' ";
   testing::InitGoogleTest(&argc, argv);
   if (argc < 4) return 2;
   pelmo::library_path = argv[1];
   pelmo::web = argv[2];
   pelmo::log_reader = argv[3];
   pelmo::plain_log = argc == 5;
+
+  const std::string game = std::getenv("ORVA_TEST_GAME") ? std::getenv("ORVA_TEST_GAME") : "";
+  if (game == "stops_in_a_handler") return pelmo::StopInAHandler();
+  if (game == "exits_during_a_transfer") return pelmo::ExitDuringATransfer();
   return RUN_ALL_TESTS();
 }

@@ -44,10 +44,12 @@ class IOrvaPlatformFactory {
 extern "C" {
 
 /// Starts the library for a game. Known arguments: "--orva_dev_mode", "--orva_debug_mode",
-/// "--orva_moc_mode"; others are ignored. False when the platform's windows cannot be shown.
+/// "--orva_moc_mode"; others are ignored. Call it on the thread that will call `OrvaFireEvents`:
+/// only there the platform's client is heard. False when the platform's windows cannot be shown.
 ORVA_API bool OrvaInitialize(pelmo::OrvaGameID game_id,
                              const pelmo::OrvaArray<pelmo::OrvaBaseString>& arguments);
-/// Stops the library, within about a second, whatever it is doing. It cannot be started again.
+/// Stops the library, within about a second, whatever it is doing. It cannot be started again. A
+/// handler may call it, and is then the last one that is called.
 ORVA_API void OrvaFinalize();
 /// Runs the library's work on the calling thread and delivers what has happened. Call it often,
 /// always from one thread; it does not wait.

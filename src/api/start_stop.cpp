@@ -4,6 +4,7 @@
 #include "base/common.h"
 #include "base/json.h"
 #include "base/log.h"
+#include "base/stop.h"
 #include "base/string_encoder.h"
 #include "base/task.h"
 #include "core/common_info.h"
@@ -18,6 +19,7 @@
 #include "service/qos.h"
 #include "service/service_invoke.h"
 #include "ui/qmf_ui.h"
+#include "vfs/format.h"
 
 namespace pelmo {
 namespace {
@@ -61,7 +63,11 @@ void StartLog() {
   LoadLogLevel();
 }
 
-bool StartWindows() { return Qmf_ui::Instance().Init(); }
+bool StartWindows() {
+  vfs::SetDefaultKey(
+      SettingText(Setting::kArchiveKey));  // of the windows' own archive, among others
+  return Qmf_ui::Instance().Init();
+}
 
 void StartServices(OrvaGameID game_id, bool dev_mode) {
   StartPlatformLink(game_id, dev_mode);
@@ -82,6 +88,7 @@ void Pump() {
   uint64_t tick = platform::TickCount();
   platform::DispatchWindowMessages();  // a host on this system has no message loop
   Async_task_mgr::Instance().RunMainThreadTasks();
+  if (IsStopping()) return;  // one of them has stopped the library
   Qmf_ui::Instance().Update(static_cast<double>(static_cast<uint32_t>(tick)));
   CallbackMgr::Instance().PeekEvents();
 }

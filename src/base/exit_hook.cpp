@@ -3,17 +3,20 @@
 #include <openssl/crypto.h>
 
 #include <array>
+#include <cstdint>
 #include <cstdlib>
 #include <mutex>
 #include <utility>
 #include <vector>
 
 #include "base/catch_all.h"
+#include "platform/process.h"
 
 namespace pelmo {
 namespace {
 
 struct ExitActions {
+  const uint32_t process = platform::CurrentProcessId();
   std::mutex mutex;
   std::array<std::vector<std::function<void()>>, 3> steps;
 };
@@ -36,7 +39,9 @@ std::function<void()> TakeNext() {
   return {};
 }
 
+/// A copy of the process, made by `fork`, has none of our threads, and its log is not its own.
 void RunExitActions() {
+  if (platform::CurrentProcessId() != Actions().process) return;
   while (const auto action = TakeNext()) CatchAll("[AtLibraryExit]", action);
 }
 

@@ -1,6 +1,8 @@
 #include "base/exit_hook.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -34,6 +36,17 @@ void ExitWithoutFinalize() {
 
 TEST(ExitHook, StopsTasksThenServicesThenTheLog) {
   EXPECT_EXIT(ExitWithoutFinalize(), testing::ExitedWithCode(0), "task account store log");
+}
+
+void ExitInACopyOfTheProcess() {
+  AtLibraryExit(ExitStep::kCloseLog, Say("log"));
+  const pid_t copy = fork();
+  if (copy != 0) waitpid(copy, nullptr, 0);
+  std::exit(0);
+}
+
+TEST(ExitHook, LeavesTheCopiesOfAProcessAlone) {
+  EXPECT_EXIT(ExitInACopyOfTheProcess(), testing::ExitedWithCode(0), "^log$");
 }
 
 }  // namespace

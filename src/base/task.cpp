@@ -67,6 +67,7 @@ uint32_t Async_task_mgr::NextTaskId() {
 }
 
 uint32_t Async_task_mgr::Enqueue(Task task, uint32_t task_id, uint32_t queue_id) {
+  ORVA_LOG(kDebug, "[Async_task_mgr][PostTask] queued id = {}", queue_id);
   auto found = queues_.find(queue_id);
   if (found != queues_.end()) {
     ORVA_LOG(kDebug, "[Async_task_mgr][PostTask] reuse queue id = {}, taskid = {}", queue_id,
@@ -110,6 +111,7 @@ void Async_task_mgr::AddThread() {
 }
 
 void Async_task_mgr::ThreadPoolFunc() {
+  ORVA_LOG(kTrace, "[Async_task_mgr][ThreadPoolFunc] tid = {}", platform::CurrentThreadId());
   std::unique_lock lock(mutex_);
   while (WaitForTask(lock)) {
     Task task = ProcessQueueTask();
@@ -182,10 +184,14 @@ void Async_task_mgr::RunMainThreadTasks() {
     releases.swap(main_releases_);
   }
   // A call that pumps again finds what is left of this pass before its own.
-  while (!due_main_tasks_.empty()) {
-    Task task = due_main_tasks_.Take();
+  while (Task task = TakeDueMainTask()) {
     CatchAll("[Async_task_mgr][RunMainThreadTasks]", task);
   }
+}
+
+Task Async_task_mgr::TakeDueMainTask() {
+  std::lock_guard lock(main_mutex_);
+  return due_main_tasks_.empty() ? Task() : due_main_tasks_.Take();
 }
 
 void Async_task_mgr::StopAll() {

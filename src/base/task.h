@@ -141,6 +141,7 @@ class Async_task_mgr {
   bool WaitForTask(std::unique_lock<std::mutex>& lock);
   Task ProcessQueueTask();
   void EndTaskOfQueue(queued_info& queue);
+  Task TakeDueMainTask();
 
   bool has_tasks() const { return !keyed_tasks_.empty() || !plain_tasks_.empty(); }
 
@@ -159,7 +160,7 @@ class Async_task_mgr {
   std::mutex main_mutex_;
   Task::List main_tasks_;
   std::vector<std::shared_ptr<void>> main_releases_;
-  Task::List due_main_tasks_;  // of the passes under way; host's thread only
+  Task::List due_main_tasks_;  // of the passes under way
 };
 
 }  // namespace pelmo

@@ -179,6 +179,17 @@ TEST(MainThreadTasks, MayPostThrowAndPumpAgain) {
   EXPECT_THAT(order, ElementsAre("outer", "inner", "end of first"));
 }
 
+TEST(MainThreadTasks, RunOnceWhenTwoThreadsPump) {
+  constexpr int kTasks = 20000;
+  std::atomic<int> ran = 0;
+  for (int i = 0; i < kTasks; ++i) Manager().PostMainThreadTask([&] { ++ran; });
+  {
+    std::array<std::jthread, 2> pumps;
+    for (std::jthread& pump : pumps) pump = std::jthread([] { Manager().RunMainThreadTasks(); });
+  }
+  EXPECT_EQ(ran, kTasks);
+}
+
 TEST(StopAll, WakesWhoeverObservesTheSignal) {
   std::latch started(3);
   std::atomic<int> ended = 0;

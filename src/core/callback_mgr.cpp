@@ -14,6 +14,7 @@
 #include "base/catch_all.h"
 #include "base/exit_hook.h"
 #include "base/log.h"
+#include "base/stop.h"
 #include "platform/clock.h"
 
 namespace pelmo {
@@ -72,7 +73,8 @@ void MoveToEnd(std::deque<Item>* from, std::deque<Item>* to) {
 
 // Two locks: `pass_lock_` is held for a whole delivery, handlers included, so that a removed
 // handler is never in use; `lock_` guards the tables for moments only, so that firing never waits
-// for a handler. What other threads fire during a pass is left for the next one.
+// for a handler. What other threads fire during a pass is left for the next one. A handler that
+// stops the library is the last one that is called.
 class EventBus final : public CallbackMgr {
  public:
   EventBus() {
@@ -210,7 +212,7 @@ class EventBus final : public CallbackMgr {
   template <class Item>
   std::optional<Item> TakeFirst(std::deque<Item>* queue) {
     std::lock_guard guard(lock_);
-    if (queue->empty()) return std::nullopt;
+    if (queue->empty() || IsStopping()) return std::nullopt;
     std::optional<Item> first(std::move(queue->front()));
     queue->pop_front();
     return first;
@@ -226,6 +228,7 @@ class EventBus final : public CallbackMgr {
     ORVA_LOG(kTrace, "[CallbackMgr]PeekEvents, event_id = [{}], event_handlers = [{}]", event_id,
              handlers->size());
     for (IOrvaEvent* handler : *handlers) {
+      if (IsStopping()) return;
       if (!IsRegistered(event_id, handler)) continue;  // an earlier one has removed it
       CatchAll("[CallbackMgr]PeekEvents", [&] { handler->OnOrvaEvent(event_id, event); });
     }

@@ -19,7 +19,7 @@ void ExpectWhatTheFileSays() {
   EXPECT_EQ(SettingInt(Setting::kServicePort), 8080);
   EXPECT_EQ(SettingInt(Setting::kSystemCodePage), 65001);
   EXPECT_THAT(SettingList(Setting::kAddressesCap), ElementsAre("10.0.0.1", "10.0.0.2"));
-  EXPECT_EQ(SettingText(Setting::kLoginHost), "");
+  EXPECT_EQ(SettingText(Setting::kStringEncoderKey), "");
   EXPECT_THAT(SettingList(Setting::kAddressesYd),
               ElementsAre("127.0.0.10", "127.0.0.11", "127.0.0.12"));
 }
@@ -33,7 +33,7 @@ TEST(Settings, ComeFromTheFileBesideTheLibrary) {
   std::ofstream(folder / "orva.cfg") << "[service]\nhost = example.org\nport=8080\n"
                                         "[system]\ncode_page = unknown\n"
                                         "[addresses]\ncap=10.0.0.1,,10.0.0.2,\n"
-                                        "[login]\nhost=\n";
+                                        "[keys]\nstring_encoder=\n";
   const std::string command = "ORVA_TEST_COPY=1 '" + (folder / "copy").string() +
                               "' --gtest_filter='Settings.ComeFromTheFileBesideTheLibrary'";
   EXPECT_EQ(std::system(command.c_str()), 0);

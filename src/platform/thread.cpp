@@ -1,9 +1,9 @@
 #include "platform/thread.h"
 
 #include <unistd.h>
-#include <csignal>
 
 #include <condition_variable>
+#include <csignal>
 #include <mutex>
 #include <system_error>
 #include <thread>
@@ -17,8 +17,20 @@ uint32_t CurrentThreadId() {
 }
 
 struct Thread::State {
+  /// Waits for what the system still does with a thread whose work has ended. The first one does.
+  void Clear(std::unique_lock<std::mutex> lock) {
+    std::thread ending = std::move(thread);
+    lock.unlock();
+    if (ending.joinable()) ending.join();
+  }
+  void Abandon() {
+    std::lock_guard lock(mutex);
+    if (thread.joinable()) thread.detach();
+  }
+
   std::mutex mutex;
   std::condition_variable changed;
+  std::thread thread;
   uint32_t id = 0;  // 0 until the thread runs
   bool ended = false;
 };
@@ -65,35 +77,38 @@ BlockPipeSignal::~BlockPipeSignal() {
 }
 
 Thread& Thread::operator=(Thread&& other) noexcept {
-  state_ = std::move(other.state_);
+  std::swap(state_, other.state_);
   return *this;
 }
 
-Thread::~Thread() = default;
+Thread::~Thread() {
+  if (state_) state_->Abandon();
+}
 
 bool Thread::Start(std::function<void()> work) {
   auto state = std::make_shared<State>();
+  std::unique_lock lock(state->mutex);
   try {
     BlockSignals block;
-    std::thread([state, work = std::move(work)]() mutable {
+    state->thread = std::thread([state, work = std::move(work)]() mutable {
       {
-        std::lock_guard lock(state->mutex);
+        std::lock_guard started(state->mutex);
         state->id = CurrentThreadId();
       }
       state->changed.notify_all();
       work();
       work = nullptr;
-      std::lock_guard lock(state->mutex);
+      std::lock_guard ended(state->mutex);
       state->ended = true;
       state->changed.notify_all();
-    }).detach();
+    });
   } catch (const std::system_error&) {
     return false;
   }
 
-  std::unique_lock lock(state->mutex);
   state->changed.wait(lock, [&] { return state->id != 0; });
   lock.unlock();
+  if (state_) state_->Abandon();
   state_ = std::move(state);
   return true;
 }
@@ -101,13 +116,16 @@ bool Thread::Start(std::function<void()> work) {
 bool Thread::JoinFor(std::chrono::milliseconds limit) {
   if (!state_) return true;
   std::unique_lock lock(state_->mutex);
-  return state_->changed.wait_for(lock, limit, [this] { return state_->ended; });
+  if (!state_->changed.wait_for(lock, limit, [this] { return state_->ended; })) return false;
+  state_->Clear(std::move(lock));
+  return true;
 }
 
 void Thread::Join() {
   if (!state_) return;
   std::unique_lock lock(state_->mutex);
   state_->changed.wait(lock, [this] { return state_->ended; });
+  state_->Clear(std::move(lock));
 }
 
 bool Thread::is_running() const {
