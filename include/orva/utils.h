@@ -74,6 +74,7 @@ class IOrvaUtils {
 
   virtual OrvaResult RegisterCrashCallback(OrvaCrashCallback callback) = 0;
   virtual OrvaResult ClearCrashCallback() = 0;
+  /// Warnings of wrong calls come only to a game that was started with "--orva_dev_mode".
   virtual OrvaResult SetWarningMessageCallback(OrvaWarningCallback callback) = 0;
 
   /// Asks the platform's servers the first time, and then takes as long as they do.

@@ -19,6 +19,7 @@
 #include "service/qos.h"
 #include "service/service_invoke.h"
 #include "ui/qmf_ui.h"
+#include "utils/utils.h"
 #include "vfs/format.h"
 
 namespace pelmo {
@@ -71,6 +72,7 @@ bool StartWindows() {
 
 void StartServices(OrvaGameID game_id, bool dev_mode) {
   StartPlatformLink(game_id, dev_mode);
+  OrvaUtilsImpl::Instance().SetWarningOutputAvailable(dev_mode);
   OrvaSDKGlobal::Instance().SetOrvaSDKType(kGameSide);
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
 

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "core/new_event.h"
+#include "core/settings.h"
 #include "orva/share/proto/cs/anti_cheat_message.pb.h"
 #include "orva/share/proto/cs/user_profile_message.pb.h"
 #include "orva/share/proto/orva_server_error_code.pb.h"
@@ -17,7 +18,6 @@ namespace {
 
 constexpr uint32_t kMostPlayers = 50;
 constexpr char kGetProfiles[] = "UserProfileServer.GetBatchUserProfile";
-constexpr std::string_view kMailDomain = "players.orva.test";
 
 using ToDisplayID = std::function<OrvaID(OrvaID real_id)>;
 
@@ -46,7 +46,8 @@ PlayerPersonalInfo ToInfo(const char* operation, const ::orva::UserProfile& prof
   info.orva_level = profile.orva_level();
   info.nick_name = profile.nick_name();
   info.avatar_url = profile.avatar_url();
-  info.email_address = fmt::format("r{}.g{}@{}", display_id, game_id, kMailDomain);
+  info.email_address =
+      fmt::format("r{}.g{}@{}", display_id, game_id, SettingText(Setting::kMailDomain));
   ORVA_LOG(kTrace, "[QueryProtocolMgr]{}, email_address_maker = [{}]", operation,
            info.email_address.text());
   return info;

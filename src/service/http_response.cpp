@@ -40,6 +40,7 @@ OrvaHttpResponse::OrvaHttpResponse(std::string_view response) {
   const size_t header_end = response.find(kHeaderEnd);
   if (header_end == response.npos) {
     ORVA_LOG(kError, "[OrvaHttpResponse][ParseHttpResponseHeaders]no crcr");
+    ORVA_LOG(kError, "[OrvaHttpResponse][ParseHttpResponseBody]no crcr");
     return;
   }
   while (line_end < header_end) {
@@ -81,9 +82,13 @@ OrvaResult OrvaHttpResponse::GetResponseHeaderKeys(OrvaArray<OrvaBaseString>* ke
 
 OrvaBaseString OrvaHttpResponse::GetResponseHeaderValue(const OrvaBaseString& key) {
   auto found = headers_.find(LowerCase(key));
-  if (found != headers_.end()) return found->second;
-  ORVA_LOG(kError, "[OrvaHttpResponse][GetResponseHeaderValue]no header key:{}", key.text());
-  return {};
+  if (found == headers_.end()) {
+    ORVA_LOG(kError, "[OrvaHttpResponse][GetResponseHeaderValue]no header key:{}", key.text());
+    return {};
+  }
+  ORVA_LOG(kTrace, "[OrvaHttpResponse][GetResponseHeaderValue]find header key:{}value:{}",
+           found->first, RedactValue(found->first, found->second));
+  return found->second;
 }
 
 int32_t OrvaHttpResponse::GetContentLength() {

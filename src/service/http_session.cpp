@@ -1,5 +1,6 @@
 #include "orva/http_session.h"
 
+#include <algorithm>
 #include <map>
 #include <string>
 #include <vector>
@@ -122,6 +123,8 @@ class OrvaHttpSession final : public IOrvaHttpSession {
     if (request.type == HttpClientRequest::kPost) {
       request.body = JoinParameters([](const std::string& text) { return text; });
     } else {
+      // What follows a "#" is never sent.
+      request.url.resize(std::min(request.url.find('#'), request.url.size()));
       const bool has_query = request.url.find('?') != std::string::npos;
       if (!has_query) request.url += '?';
       if (has_query && !request.url.ends_with('?')) request.url += '&';

@@ -70,10 +70,10 @@ class HttpSessionTest : public testing::Test, public IOrvaEvent {
 TEST_F(HttpSessionTest, PutsParametersWhereTheyBelong) {
   EXPECT_EQ(session_->SetHttpSessionParameter(Parameters({{"b", "1"}, {"a&", "x y"}, {"b", "2"}})),
             kSuccess);
-  const std::pair<const char*, const char*> cases[] = {
-      {"/p", "GET /p?a%26=x%20y&b=2 HTTP"},
-      {"/p?", "GET /p?a%26=x%20y&b=2 HTTP"},
-      {"/p?c=3", "GET /p?c=3&a%26=x%20y&b=2 HTTP"}};
+  const std::pair<const char*, const char*> cases[] = {{"/p", "GET /p?a%26=x%20y&b=2 HTTP"},
+                                                       {"/p?", "GET /p?a%26=x%20y&b=2 HTTP"},
+                                                       {"/p?c=3", "GET /p?c=3&a%26=x%20y&b=2 HTTP"},
+                                                       {"/p#top?", "GET /p?a%26=x%20y&b=2 HTTP"}};
   for (const auto& [path, line] : cases) EXPECT_THAT(Get(server_.Url(path)), HasSubstr(line));
 
   EXPECT_EQ(session_->SetRequestMethod(kOrvaHttpPost), kSuccess);

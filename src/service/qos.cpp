@@ -112,7 +112,7 @@ void LogReport(const QosRecord& report) {
     ORVA_LOG(kTrace, "Int{} = {}", i, report.integers[i]);
   }
   for (size_t i = 0; i < report.texts.size(); ++i) {
-    ORVA_LOG(kTrace, "Str{} = {}", i, report.texts[i]);
+    ORVA_LOG(kTrace, "Str{} = {}", i, Redact(report.texts[i]));
   }
   ORVA_LOG(kTrace, "===qos end===");
 }

@@ -16,19 +16,21 @@ namespace {
 /// One pair, so that nobody combines a new time with an old one.
 struct Measurement {
   uint32_t server = 0;  // 0: none yet
-  uint32_t local = 0;
+  uint32_t local = 0;   // `Uptime`: who sets the machine's clock does not change the server's
 };
+
+uint32_t Uptime() { return static_cast<uint32_t>(platform::TickCount() / 1000); }
+
 std::atomic<Measurement> measured;
 std::atomic<bool> is_asking = false;
 
 }  // namespace
 
 uint32_t GetServerTime() {
-  const auto now = static_cast<uint32_t>(platform::UnixSeconds());
   const Measurement last = measured;
-  if (last.server != 0) return last.server + (now - last.local);
+  if (last.server != 0) return last.server + (Uptime() - last.local);
   QueryServerTimeAsync();
-  return now;
+  return static_cast<uint32_t>(platform::UnixSeconds());
 }
 
 void QueryServerTimeAsync() {
@@ -47,20 +49,20 @@ void DoQueryServerTime() {
   tunnel.SetMethod("GET");
   tunnel.SetPath("/web/server/unix_time");
 
-  const int64_t start = platform::UnixSeconds();
+  const uint32_t start = Uptime();
   std::string reply;
   if (!tunnel.Request("", &reply, nullptr, kTimeoutSeconds)) return;
   if (reply.empty()) {
     ORVA_LOG(kError, "[OrvaShare]DoQueryServerTime, response data is empty");
     return;
   }
-  const int64_t end = platform::UnixSeconds();
+  const uint32_t end = Uptime();
   const uint32_t server_time = ReadServerTime(reply, end - start);
   if (server_time == 0) {
     ORVA_LOG(kError, "[OrvaShare]DoQueryServerTime, get server time failed");
     return;
   }
-  measured = {server_time, static_cast<uint32_t>(end)};
+  measured = {server_time, end};
   ORVA_LOG(kTrace, "[OrvaShare]DoQueryServerTime, server_time = [{}]", server_time);
 }
 

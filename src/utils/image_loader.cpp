@@ -1,5 +1,6 @@
 #include "utils/image_loader.h"
 
+#include "base/catch_all.h"
 #include "base/log.h"
 #include "core/image.h"
 #include "core/new_event.h"
@@ -80,21 +81,29 @@ OrvaResult Load(const ImageRequest& request, OrvaImageData* image) {
   return Resize(request, image);
 }
 
+bool CopyTo(OrvaGetImageDataResult* event, const OrvaImageData& image) {
+  if (!event->pixels.Assign(reinterpret_cast<const unsigned char*>(image.pixels.data()),
+                            static_cast<uint32_t>(image.pixels.size()))) {
+    return false;
+  }
+  event->width = image.width;
+  event->height = image.height;
+  event->row_bytes = image.row_bytes;
+  event->bit_depth = image.bit_depth;
+  event->format = image.format;
+  return true;
+}
+
 }  // namespace
 
 void DoGetImageData(const ImageRequest& request) {
   auto event = NewEvent<OrvaGetImageDataResult>(request.user_data);
-  OrvaImageData image;
-  event->result = Load(request, &image);
-  if (event->result == kSuccess) {
-    event->pixels.Assign(reinterpret_cast<const unsigned char*>(image.pixels.data()),
-                         static_cast<uint32_t>(image.pixels.size()));
-    event->width = image.width;
-    event->height = image.height;
-    event->row_bytes = image.row_bytes;
-    event->bit_depth = image.bit_depth;
-    event->format = image.format;
-  }
+  event->result = kErrorUtilsImageBufferAllocateFail;  // unless there is memory for the picture
+  CatchAll("[OrvaUtils]DoGetImageData", [&] {
+    OrvaImageData image;
+    const OrvaResult result = Load(request, &image);
+    if (result != kSuccess || CopyTo(event.get(), image)) event->result = result;
+  });
   CallbackMgr::Instance().FireEvent(std::move(event));
 }
 

@@ -1,5 +1,6 @@
 // What the utilities ask the platform's servers.
 #include "base/log.h"
+#include "base/redact.h"
 #include "core/common_info.h"
 #include "core/sdk_global.h"
 #include "core/unnamed_results.h"
@@ -87,7 +88,7 @@ OrvaResult OrvaUtilsImpl::GetLaunchAppParameters(uint32_t app_type, OrvaBaseStri
     result = servers.GetLaunchDedicatedServerParam(
         CommonInfo::Instance().GetLongValue(LongKey::kGame), parameters);
   }
-  ORVA_LOG(kTrace, "[OrvaUtils]GetLaunchAppParameters, parameter = [{}]", parameters->text());
+  ORVA_LOG(kTrace, "[OrvaUtils]GetLaunchAppParameters, parameter = [{}]", Redact(*parameters));
   return result;
 }
 

@@ -1,8 +1,5 @@
 #include "utils/utils.h"
 
-#include <algorithm>
-#include <cstring>
-
 #include "base/common.h"
 #include "base/log.h"
 #include "base/redact.h"
@@ -13,6 +10,7 @@
 #include "core/unnamed_results.h"
 #include "link/named_pipe_mgr.h"
 #include "platform/clock.h"
+#include "service/http_text.h"
 #include "service/server_time.h"
 #include "utils/image_loader.h"
 
@@ -22,9 +20,8 @@ namespace {
 uint32_t UnixTime() { return static_cast<uint32_t>(platform::UnixSeconds()); }
 
 bool IsWebAddress(std::string_view text) {
-  std::string start;
-  for (char c : text.substr(0, 8)) start += platform::LowerAscii(c);
-  return start.rfind("http://", 0) == 0 || start.rfind("https://", 0) == 0;
+  const std::string start = LowerCase(text.substr(0, 8));
+  return start.starts_with("http://") || start.starts_with("https://");
 }
 
 }  // namespace
@@ -147,7 +144,6 @@ OrvaResult OrvaUtilsImpl::SetWarningMessageCallback(OrvaWarningCallback callback
   warning_callback_ = callback;
   if (warning_available_) {
     ORVA_LOG(kTrace, "[OrvaUtils]SetWarningMessageCallback, output warning message is available");
-    warning_active_ = true;
   }
   return kSuccess;
 }
@@ -158,7 +154,7 @@ void OrvaUtilsImpl::OutputWarningMessage(uint32_t level, const char* message) {
     return;
   }
   ORVA_LOG(kTrace, "[OrvaUtils]OutputWarningMessage, level = [{}], msg = [{}]", level, message);
-  if (warning_active_) warning_callback_.load()(level, message);
+  if (HasWarningMessageCallback()) warning_callback_.load()(level, message);
 }
 
 void OrvaUtilsImpl::SetNamedPipelID(uint32_t pipe_id) {

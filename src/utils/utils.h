@@ -38,12 +38,14 @@ class OrvaUtilsImpl final : public OrvaUtils {
 
   /// Tells the game's warning callback, when it has one.
   void OutputWarningMessage(std::uint32_t level, const char* message);
-  bool HasWarningMessageCallback() const { return warning_active_; }
+  bool HasWarningMessageCallback() const { return warning_available_ && warning_callback_; }
 
   // What the platform client tells a game when it connects.
   void SetCrashDetailBufferSize(std::uint32_t size) { crash_detail_size_ = size; }
   void SetLaunchCommandLine(std::string command_line);
   void SetUseFullDirtyWords(bool use_full) { use_full_dirty_words_ = use_full; }
+
+  /// Warnings are for the game's developers.
   void SetWarningOutputAvailable(bool available) { warning_available_ = available; }
 
  private:
@@ -61,7 +63,6 @@ class OrvaUtilsImpl final : public OrvaUtils {
   std::atomic<OrvaCrashCallback> crash_callback_ = nullptr;
   std::atomic<OrvaWarningCallback> warning_callback_ = nullptr;
   std::atomic<bool> warning_available_ = false;
-  std::atomic<bool> warning_active_ = false;
 };
 
 }  // namespace pelmo

@@ -110,7 +110,6 @@ TEST(Utils, WarnOnlyWhereThePlatformHasItSo) {
   EXPECT_EQ(warning, "");
 
   Utils().SetWarningOutputAvailable(true);
-  EXPECT_EQ(Utils().SetWarningMessageCallback(remember), kSuccess);
   EXPECT_EQ(Utils().GetPlatformLanguageCode(nullptr), kErrorInvalidParam);
   EXPECT_EQ(warning, "[GetPlatformLanguageCode], input param is invalid");
 }
