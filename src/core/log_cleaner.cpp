@@ -8,17 +8,16 @@
 #include "base/common.h"
 #include "base/log.h"
 #include "base/path.h"
+#include "core/settings.h"
 #include "platform/clock.h"
 #include "platform/error.h"
 #include "platform/file.h"
-#include "platform/process.h"
 
 namespace pelmo {
 namespace {
 
 constexpr int64_t kMaxAgeHours = 120;
 constexpr uint64_t kMaxTotalSize = 52'428'800;
-constexpr int32_t kDefaultLevel = kWarning;
 
 std::string_view FileName(std::string_view path) {
   return path.substr(path.find_last_of("\\/") + 1);
@@ -65,9 +64,6 @@ void ClearLogFile(std::string_view log_folder, std::string_view current_log) {
   }
 }
 
-void LoadLogLevel() {
-  const std::string file = Common::GetPathDirectory(platform::LibraryPath()) + "orva.cfg";
-  logger::Instance().SetFileLevel(platform::ReadIniInt(file, "log", "level", kDefaultLevel));
-}
+void LoadLogLevel() { logger::Instance().SetFileLevel(SettingInt(Setting::kLogLevel)); }
 
 }  // namespace pelmo

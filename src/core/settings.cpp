@@ -1,7 +1,6 @@
 #include "core/settings.h"
 
 #include <algorithm>
-#include <charconv>
 #include <string_view>
 
 #include "base/path.h"
@@ -20,10 +19,6 @@ constexpr struct Row {
 #undef ORVA_SETTING
 };
 
-bool ReadInt(std::string_view text, int32_t* value) {
-  return std::from_chars(text.data(), text.data() + text.size(), *value).ec == std::errc();
-}
-
 }  // namespace
 
 std::vector<std::string> ReadSettings(const platform::PathText& file) {
@@ -41,11 +36,8 @@ const std::string& SettingText(Setting setting) {
 }
 
 int32_t SettingInt(Setting setting) {
-  int32_t value = 0;
-  if (!ReadInt(SettingText(setting), &value)) {
-    ReadInt(kRows[static_cast<size_t>(setting)].fallback, &value);
-  }
-  return value;
+  const int32_t fallback = platform::IniInt(kRows[static_cast<size_t>(setting)].fallback, 0);
+  return platform::IniInt(SettingText(setting), fallback);
 }
 
 std::vector<std::string> SettingList(Setting setting) {

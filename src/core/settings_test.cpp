@@ -18,6 +18,7 @@ void ExpectWhatTheFileSays() {
   EXPECT_EQ(SettingText(Setting::kServiceHost), "example.org");
   EXPECT_EQ(SettingInt(Setting::kServicePort), 8080);
   EXPECT_EQ(SettingInt(Setting::kSystemCodePage), 65001);
+  EXPECT_EQ(SettingInt(Setting::kLogLevel), 9);
   EXPECT_THAT(SettingList(Setting::kAddressesCap), ElementsAre("10.0.0.1", "10.0.0.2"));
   EXPECT_EQ(SettingText(Setting::kStringEncoderKey), "");
   EXPECT_THAT(SettingList(Setting::kAddressesYd),
@@ -32,6 +33,7 @@ TEST(Settings, ComeFromTheFileBesideTheLibrary) {
   std::filesystem::copy_file(platform::SystemPath(platform::ExecutablePath()), folder / "copy");
   std::ofstream(folder / "orva.cfg") << "[service]\nhost = example.org\nport=8080\n"
                                         "[system]\ncode_page = unknown\n"
+                                        "[log]\nlevel = +9 or so\n"
                                         "[addresses]\ncap=10.0.0.1,,10.0.0.2,\n"
                                         "[keys]\nstring_encoder=\n";
   const std::string command = "ORVA_TEST_COPY=1 '" + (folder / "copy").string() +

@@ -168,7 +168,9 @@ std::string TemporaryFolder();
 /// One value of an INI file ("[section]", "key = value"); names without regard to case.
 std::optional<std::string> ReadIniText(const PathText& path, std::string_view section,
                                        std::string_view key);
-/// The leading decimal digits of the value (with a sign), else `fallback`.
+/// A value as a number: its leading decimal digits, with a sign, else `fallback`. What is out of
+/// range becomes the nearest number.
+int32_t IniInt(std::string_view value, int32_t fallback);
 int32_t ReadIniInt(const PathText& path, std::string_view section, std::string_view key,
                    int32_t fallback);
 

@@ -54,14 +54,17 @@ std::optional<std::string> ReadIniText(const PathText& path, std::string_view se
   return std::nullopt;
 }
 
+int32_t IniInt(std::string_view value, int32_t fallback) {
+  if (value.starts_with('+')) value.remove_prefix(1);
+  int32_t number = fallback;
+  const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), number);
+  if (error != std::errc::result_out_of_range) return number;
+  return value.starts_with('-') ? INT32_MIN : INT32_MAX;
+}
+
 int32_t ReadIniInt(const PathText& path, std::string_view section, std::string_view key,
                    int32_t fallback) {
-  const std::string text = ReadIniText(path, section, key).value_or("");
-  const char* const begin = text.data() + (text.starts_with('+') ? 1 : 0);
-  int32_t value = 0;
-  const auto [end, error] = std::from_chars(begin, text.data() + text.size(), value);
-  if (error == std::errc::result_out_of_range) return *begin == '-' ? INT32_MIN : INT32_MAX;
-  return error == std::errc() ? value : fallback;
+  return IniInt(ReadIniText(path, section, key).value_or(""), fallback);
 }
 
 }  // namespace pelmo::platform
