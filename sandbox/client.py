@@ -1,7 +1,7 @@
 #!/usr/bin/python3
 """The platform client: the program beside which games run.
 
-  client.py [--wait-for-game] [--no-connect] [--no-answers] [--twice] [--no-game-pipe]
+  client.py [--wait-for-game] [--hang] [--no-connect] [--no-answers] [--twice] [--no-game-pipe]
 
 It takes the announcements of games, opens their pipes, answers their requests, and tells each game
 who is signed in. What happens is written to standard output, one JSON object a line. Lines on
@@ -11,8 +11,9 @@ standard input are orders:
   {"text": "..."}                        sends any text as a message
   {"length": 131073}                     announces a message of that length
   {"close": true}                        closes the link
+  {"die": true}                          kills the client
 
-With --until-input-ends the client dies with its input.
+With --until-input-ends the client dies with its input; with --hang it is there, but takes nothing.
 
 docs/processes.md says how programs find each other.
 """
@@ -22,10 +23,13 @@ import json
 import os
 import queue
 import re
+import signal
 import socket
 import struct
 import sys
 import threading
+
+from service import tea
 
 SCOPE = f"{os.environ.get('ORVA_SCOPE') or 'orva'}/{os.getuid()}"
 COPY_DATA, CLIENT_STARTED = 74, 0x401
@@ -44,6 +48,8 @@ def address(name):
 def connect(name):
     link = socket.socket(socket.AF_UNIX, socket.SOCK_SEQPACKET)
     link.connect(address(name))
+    if peer(link)[1] != os.getuid():
+        raise PermissionError("another user's")
     return link
 
 
@@ -61,36 +67,6 @@ def peer(link):
 
 def report(event, **values):
     print(json.dumps({"event": event, **values}), flush=True)
-
-
-# ---- what the library enciphers ------------------------------------------------------------
-
-def tea_decrypt(block, key):
-    """One block of 8 bytes under 16 cycles, big-endian."""
-    y, z = struct.unpack(">2I", block)
-    a, b, c, d = struct.unpack(">4I", key)
-    total = 0x9E3779B9 * 16 & 0xFFFFFFFF
-    for _ in range(16):
-        z = z - ((y << 4) + c ^ y + total ^ (y >> 5) + d) & 0xFFFFFFFF
-        y = y - ((z << 4) + a ^ z + total ^ (z >> 5) + b) & 0xFFFFFFFF
-        total = total - 0x9E3779B9 & 0xFFFFFFFF
-    return struct.pack(">2I", y, z)
-
-
-def decipher(data, key=TEXT_KEY):
-    """The chained form: a random beginning, the text, seven zero bytes."""
-    if len(data) % 8 or len(data) < 16:
-        raise ValueError("wrong length")
-    xor = lambda a, b: bytes(x ^ y for x, y in zip(a, b))
-    plain, cipher_before, mixed_before = b"", bytes(8), bytes(8)
-    for at in range(0, len(data), 8):
-        cipher = data[at:at + 8]
-        mixed = tea_decrypt(xor(cipher, mixed_before), key)
-        plain += xor(mixed, cipher_before)
-        cipher_before, mixed_before = cipher, mixed
-    if plain[-7:] != bytes(7):
-        raise ValueError("wrong key")
-    return plain[1 + (plain[0] & 7) + 2:-7]
 
 
 # ---- protocol buffers, as far as a game needs to be told -----------------------------------
@@ -201,6 +177,8 @@ class Game(threading.Thread):
             self.pipe.send(struct.pack("<I", order["length"]))
         elif "close" in order:
             self.pipe.shutdown(socket.SHUT_RDWR)
+        elif "die" in order:
+            os.kill(os.getpid(), signal.SIGKILL)
 
 
 # ---- the client's window ---------------------------------------------------------------------
@@ -222,7 +200,7 @@ def serve_window(link, options, games):
         number, kind, _, _ = struct.unpack("<IIQQ", packet[:24])
         if number == COPY_DATA and sender[1] == os.getuid():
             try:
-                hello = json.loads(decipher(packet[24:]))
+                hello = json.loads(tea.decipher(packet[24:], TEXT_KEY) or b"")
                 check(hello, sender)
                 report("announced", **hello)
                 if not options.no_connect:
@@ -230,7 +208,10 @@ def serve_window(link, options, games):
             except (ValueError, OSError) as error:
                 report("refused", reason=str(error))
         if kind == 0:
-            link.send(struct.pack("<Q", 0))
+            try:
+                link.send(struct.pack("<Q", 0))
+            except BrokenPipeError:  # the game did not wait
+                return
 
 
 def running_games():
@@ -250,7 +231,8 @@ def tell_running_games():
 
 def main():
     parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawTextHelpFormatter)
-    for switch in ("--until-input-ends", "--wait-for-game", "--no-connect", "--no-answers", "--twice", "--no-game-pipe"):
+    for switch in ("--until-input-ends", "--wait-for-game", "--hang", "--no-connect", "--no-answers", "--twice",
+                   "--no-game-pipe"):
         parser.add_argument(switch, action="store_true")
     options = parser.parse_args()
 
@@ -279,6 +261,8 @@ def main():
     window = listen("window/static/PLATFORM_SDK_ORVA_WND")
     report("ready")
     tell_running_games()
+    while options.hang:
+        threading.Event().wait()
     while True:
         link, _ = window.accept()
         threading.Thread(target=serve_window, args=(link, options, games), daemon=True).start()

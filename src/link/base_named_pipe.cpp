@@ -73,27 +73,45 @@ bool BaseNamedPipe::SendData(std::string package, bool to_front) {
   return true;
 }
 
+bool BaseNamedPipe::SendData(const void* data, uint32_t size, bool to_front) {
+  if (data == nullptr || size == 0) {
+    ORVA_LOG(kError, "SendData error, input param is invalid");
+    return false;
+  }
+  if (size > kLargestPackage) {
+    ORVA_LOG(kError, "SendData error, data size too large{{(data_size) = {}}}", size);
+    return false;
+  }
+  return SendData(std::string(static_cast<const char*>(data), size), to_front);
+}
+
 // The read thread
 
 void BaseNamedPipe::ReadThread() {
   ORVA_LOG(kNotice, "{} enter read thread", name_);
   while (WaitConnect()) {
     if (is_server_) Pause();  // the peer may still be setting up its end
-    std::stop_source connection;
-    std::stop_callback stop_all(stop_.get_token(), [&] { connection.request_stop(); });
-    platform::Thread writer;
-    if (writer.Start([this, token = connection.get_token()] { WriteThread(token); })) {
-      uint32_t error = ReadPackages();
-      connection.request_stop();
-      writer.Join();
-      pipe_->Disconnect();
-      state_ = kPipeClosed;
-      if (error != platform::kOperationAborted) NotifyBroken(error);
-    }
+    const uint32_t error = ServeConnection();
+    pipe_->Disconnect();
+    state_ = kPipeClosed;
+    if (error != platform::kOperationAborted) NotifyBroken(error);
     if (!is_server_ || stop_.stop_requested()) break;
   }
   pipe_.reset();  // its name is free again
   ORVA_LOG(kNotice, "{} exit read thread", name_);
+}
+
+uint32_t BaseNamedPipe::ServeConnection() {
+  std::stop_source connection;
+  std::stop_callback stop_all(stop_.get_token(), [&] { connection.request_stop(); });
+  platform::Thread writer;
+  if (!writer.Start([this, token = connection.get_token()] { WriteThread(token); })) {
+    return platform::kNotEnoughMemory;
+  }
+  const uint32_t error = ReadPackages();
+  connection.request_stop();
+  writer.Join();
+  return error;
 }
 
 bool BaseNamedPipe::WaitConnect() {
@@ -164,6 +182,7 @@ uint32_t BaseNamedPipe::ReadMessage(std::span<std::byte> buffer, size_t* size) {
 
 uint32_t BaseNamedPipe::ReadPackages() {
   std::vector<std::byte> buffer(kLargestPackage);
+  uint32_t number = 0;
   for (;;) {
     size_t size = 0;
     uint32_t expected = kLargestPackage;
@@ -176,9 +195,14 @@ uint32_t BaseNamedPipe::ReadPackages() {
         return kNoSuchPackage;
       }
     }
-    if (expected == 0) continue;
+    if (expected == 0) {  // nothing follows: there are no empty messages
+      ORVA_LOG(kError, "read error{{(pkg_size) = 0}}");
+      continue;
+    }
     if (uint32_t error = ReadMessage(std::span(buffer).first(expected), &size)) return error;
     ORVA_LOG(kInfo, "recv size={}", size);
+    ORVA_LOG(kTrace, "sequence read{{(read_seq_) = {}}}{{(pkg_size) = {}}}", number, size);
+    ++number;
     ByteView bytes(buffer.data(), size);
     std::string package = transform_ ? transform_(bytes, false) : std::string(bytes.text());
     if (!gate_.Enter(package.size(), stop_.get_token())) return platform::kOperationAborted;
@@ -190,19 +214,20 @@ uint32_t BaseNamedPipe::ReadPackages() {
 
 void BaseNamedPipe::WriteThread(std::stop_token stop) {
   ORVA_LOG(kNotice, "{} enter write thread", name_);
-  for (;;) {
+  for (uint32_t number = 0;; ++number) {
     std::unique_lock lock(mutex_);
     if (!changed_.wait(lock, stop, [this] { return !queue_.empty(); }) || stop.stop_requested())
       break;
     std::string package = std::move(queue_.front());
     queue_.pop_front();
     lock.unlock();
-    if (!WritePackage(package, stop)) break;
+    if (!WritePackage(package, number, stop)) break;
   }
   ORVA_LOG(kNotice, "{} exit write thread", name_);
 }
 
-bool BaseNamedPipe::WritePackage(const std::string& package, std::stop_token stop) {
+bool BaseNamedPipe::WritePackage(const std::string& package, uint32_t number,
+                                 std::stop_token stop) {
   ORVA_LOG(kTrace, "write {} size={}", name_, package.size());
   std::string changed;
   if (transform_) changed = transform_(package, true);
@@ -211,6 +236,8 @@ bool BaseNamedPipe::WritePackage(const std::string& package, std::stop_token sto
   if (length_prefixed_) {
     std::string length = ByteWriter().U32(static_cast<uint32_t>(bytes.size())).Take();
     error = pipe_->Write(ByteView(length), stop);
+    ORVA_LOG(kTrace, "sequence write{{(send_seq_) = {}}}{{(data_size) = {}}}", number,
+             bytes.size());
   }
   if (error == 0) error = pipe_->Write(ByteView(bytes), stop);
   if (error == platform::kBrokenPipe) {

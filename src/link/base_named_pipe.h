@@ -40,11 +40,12 @@ class BaseNamedPipe : public std::enable_shared_from_this<BaseNamedPipe> {
   /// Once. The peer has `timeout` to come; a server waits as long again after each client. With
   /// `wait` the answer is whether it came.
   bool Start(std::chrono::milliseconds timeout = kForever, bool wait = false);
-  /// Never call it on a handler's pipe thread: there are none. Ends both threads for good.
+  /// Ends both threads for good. What is still queued is not sent.
   void Stop();
 
   /// Queues a package, also before there is a peer. False when it is empty or too large.
   bool SendData(std::string package, bool to_front = false);
+  bool SendData(const void* data, uint32_t size, bool to_front);
 
   // On the host's thread, while the pipe exists. The number is 0 or a system error.
   Signal<BaseNamedPipe&, uint32_t>& ConnectedSignal() { return connected_; }
@@ -54,6 +55,10 @@ class BaseNamedPipe : public std::enable_shared_from_this<BaseNamedPipe> {
   const std::string& GetName() const { return name_; }
   bool IsConnected() const { return state_ == kPipeConnected; }
 
+  /// A number of the owner's.
+  void SetUserData(uint64_t data) { user_data_ = data; }
+  uint64_t GetUserData() const { return user_data_; }
+
  private:
   BaseNamedPipe(std::string name, bool is_server, PackageTransform transform, bool length_prefixed);
 
@@ -61,11 +66,12 @@ class BaseNamedPipe : public std::enable_shared_from_this<BaseNamedPipe> {
   void Pause();
   bool ConnectAsClient();
   void ReadThread();
-  /// Serves one connection. Answers the error that ended it.
+  /// Answers the error that ended the connection.
+  uint32_t ServeConnection();
   uint32_t ReadPackages();
   uint32_t ReadMessage(std::span<std::byte> buffer, size_t* size);
   void WriteThread(std::stop_token stop);
-  bool WritePackage(const std::string& package, std::stop_token stop);
+  bool WritePackage(const std::string& package, uint32_t number, std::stop_token stop);
 
   void NotifyConnected(uint32_t result);
   void NotifyBroken(uint32_t error);
@@ -77,6 +83,7 @@ class BaseNamedPipe : public std::enable_shared_from_this<BaseNamedPipe> {
   const bool length_prefixed_;
   std::chrono::milliseconds timeout_ = kForever;
 
+  std::atomic<uint64_t> user_data_ = 0;
   std::atomic<PipeState> state_ = kPipeIdle;
   std::stop_source stop_;
   std::unique_ptr<platform::MessagePipe> pipe_;

@@ -6,6 +6,7 @@
 #include "base/json.h"
 #include "base/log.h"
 #include "base/redact.h"
+#include "base/stop.h"
 #include "base/task.h"
 #include "platform/process.h"
 #include "platform/window.h"
@@ -13,7 +14,9 @@
 namespace pelmo {
 namespace {
 
-constexpr std::chrono::milliseconds kClientMayTake{3000};
+constexpr std::chrono::milliseconds kClientMayTake{3000};  // to connect
+// A client that hangs must not hold up the game. What it was told still reaches it later.
+constexpr std::chrono::milliseconds kAnnouncementMayTake{500};
 constexpr uint32_t kClientStartedMessage = 0x401;
 constexpr const char* kWindowClass = "static";
 constexpr const char* kClientTitle = "PLATFORM_SDK_ORVA_WND";
@@ -61,13 +64,17 @@ void PelmoConnector::ForEachReceiver(const std::function<void(PelmoReceiver&)>& 
 
 // The link
 
-bool PelmoConnector::IsConnected() const {
+bool PelmoConnector::HasPipe(bool connected) const {
   std::lock_guard lock(lock_);
-  return pipe_ && pipe_->IsConnected();
+  return pipe_ && (!connected || pipe_->IsConnected());
 }
 
-bool PelmoConnector::ConnectToPelmo() {
-  if (IsConnected()) return true;
+bool PelmoConnector::IsConnected() const { return HasPipe(true); }
+
+bool PelmoConnector::ConnectToPelmo() { return IsConnected() || BeginLink(true); }
+
+/// Without `anew`, a link that somebody else has begun meanwhile will do.
+bool PelmoConnector::BeginLink(bool anew) {
   std::optional<platform::WindowPeer> client =
       platform::WindowPeer::Find(kWindowClass, kClientTitle);
   if (!client) return false;
@@ -79,20 +86,26 @@ bool PelmoConnector::ConnectToPelmo() {
     dev_mode = dev_mode_;
   }
   std::optional<std::string> announcement = MakeAnnouncement(game_id, dev_mode);
-  // The pipe waits for its client before the client hears of it.
-  if (!announcement || !StartPipe()) return false;
+  if (!announcement) return false;
+  {
+    std::lock_guard starting(start_lock_);
+    if (HasPipe(anew)) return true;
+    // The pipe waits for its client before the client hears of it.
+    if (!StartPipe()) return false;
+  }
   client->Send({.number = platform::kCopyDataMessage, .data = ByteView(*announcement)},
-               kClientMayTake);
+               kAnnouncementMayTake, LibraryStop());
   ORVA_LOG(kTrace, "[PelmoConnector]ConnectToPelmo send request");
   return true;
 }
 
 /// Takes the place of an older pipe, which has the same name.
-std::shared_ptr<BaseNamedPipe> PelmoConnector::StartPipe() {
+bool PelmoConnector::StartPipe() {
   std::shared_ptr<BaseNamedPipe> old;
   Requests lost;
   {
     std::lock_guard lock(lock_);
+    if (stopped_) return false;
     old = std::exchange(pipe_, nullptr);
     lost.swap(awaiting_);
   }
@@ -105,9 +118,12 @@ std::shared_ptr<BaseNamedPipe> PelmoConnector::StartPipe() {
   pipe->DataSignal().Connect([this](auto& on, const auto& package) { OnReceived(on, package); });
   const bool started = pipe->Start(kClientMayTake);
   std::lock_guard lock(lock_);
-  if (started) return pipe_ = std::move(pipe);
-  LoseLinkLater(std::exchange(waiting_, {}));
-  return nullptr;
+  if (started) {
+    pipe_ = std::move(pipe);
+  } else {
+    LoseLinkLater(std::exchange(waiting_, {}));
+  }
+  return started;
 }
 
 bool PelmoConnector::IsCurrent(const BaseNamedPipe& pipe) const {
@@ -132,6 +148,7 @@ void PelmoConnector::SendWaiting(BaseNamedPipe& pipe) {
   Requests waiting, refused;
   {
     std::lock_guard lock(lock_);
+    if (&pipe != pipe_.get()) return;  // they wait for the next one
     waiting.swap(waiting_);
     for (Request& request : waiting) {
       if (!pipe.SendData(std::move(request.text))) {
@@ -142,8 +159,8 @@ void PelmoConnector::SendWaiting(BaseNamedPipe& pipe) {
     }
   }
   for (const Request& request : refused) {
-    ORVA_LOG(kError, "[PelmoConnector][OnConnected]pipe {} send request {} failed", pipe.GetName(),
-             request.seq_id);
+    ORVA_LOG(kError, "[PelmoConnector][OnConnected]pipe {} send cmd {} failed", pipe.GetName(),
+             request.cmd);
     if (request.callback) request.callback(kConnectorSendFailed, nullptr);
   }
 }
@@ -194,7 +211,8 @@ void PelmoConnector::OnWndMsg(const platform::WindowMessage& message) {
 void PelmoConnector::Stop() {
   std::shared_ptr<BaseNamedPipe> pipe;
   {
-    std::lock_guard lock(lock_);
+    std::scoped_lock lock(start_lock_, lock_);
+    stopped_ = true;
     pipe = pipe_;
   }
   if (pipe) {
@@ -221,12 +239,12 @@ PelmoConnectorResult PelmoConnector::Send(PlatformSDKProtocol& message, ReplyCal
   std::unique_lock lock(lock_);
   if (!pipe_) {
     lock.unlock();
-    if (!ConnectToPelmo()) return kConnectorNoLink;
+    if (!BeginLink(false)) return kConnectorNoLink;
     lock.lock();
     if (!pipe_) return kConnectorLinkLost;
   }
   message.seq_id = next_seq_id_++;
-  Request request{message.seq_id, message.ToText(), std::move(callback)};
+  Request request{message.cmd, message.seq_id, message.ToText(), std::move(callback)};
   if (!pipe_->IsConnected()) {
     waiting_.push_back(std::move(request));
     return kConnectorOk;

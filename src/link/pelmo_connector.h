@@ -54,7 +54,8 @@ class PelmoConnector final : public WndMsgReceiver {
   /// Receivers are told in the order in which they were added, while they exist.
   void AddReceiver(std::weak_ptr<PelmoReceiver> receiver);
 
-  /// Begins a link. True when there is one, or when the client has been told.
+  /// Begins a link, also in place of one that is still coming up. True when there is one, or when
+  /// the client has been told.
   bool ConnectToPelmo();
   bool IsConnected() const;
 
@@ -63,11 +64,12 @@ class PelmoConnector final : public WndMsgReceiver {
   void SendData(PlatformSDKProtocol& message, ReplyCallback callback);
   PelmoConnectorResult SendDataNoReply(PlatformSDKProtocol& message);
 
-  /// Nobody is called any more.
+  /// Ends the link for good. Nobody is called any more.
   void Stop();
 
  private:
   struct Request {
+    uint32_t cmd = 0;
     uint64_t seq_id = 0;
     std::string text;
     ReplyCallback callback;
@@ -81,7 +83,9 @@ class PelmoConnector final : public WndMsgReceiver {
   void OnBroken(BaseNamedPipe& pipe, uint32_t error);
   void OnReceived(BaseNamedPipe& pipe, const std::string& package);
 
-  std::shared_ptr<BaseNamedPipe> StartPipe();
+  bool HasPipe(bool connected) const;
+  bool BeginLink(bool anew);
+  bool StartPipe();
   void SendWaiting(BaseNamedPipe& pipe);
   PelmoConnectorResult Send(PlatformSDKProtocol& message, ReplyCallback callback);
   bool IsCurrent(const BaseNamedPipe& pipe) const;
@@ -90,9 +94,11 @@ class PelmoConnector final : public WndMsgReceiver {
   static void LoseLinkLater(Requests requests);  // on the host's thread
   void ForEachReceiver(const std::function<void(PelmoReceiver&)>& call);
 
+  std::mutex start_lock_;    // one link is begun at a time; taken before the next
   mutable std::mutex lock_;  // never held over a call to somebody else
   uint64_t game_id_ = 0;
   bool dev_mode_ = false;
+  bool stopped_ = false;
   std::shared_ptr<BaseNamedPipe> pipe_;
   Requests waiting_;   // for the link
   Requests awaiting_;  // their answers

@@ -3,6 +3,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <latch>
+#include <thread>
+#include <vector>
+
 #include "base/json.h"
 #include "link/link_testing.h"
 
@@ -69,6 +74,29 @@ TEST_F(ConnectorTest, AsksAndListens) {
   EXPECT_TRUE(Told("up push5 push6 down ")) << receiver_->events;
   Ask();
   EXPECT_TRUE(Answered("Ada Ada Ada ")) << "a new link comes up: " << answers_;
+}
+
+TEST_F(ConnectorTest, BeginsOneLinkForAllThatAsk) {
+  Program client(kClient);
+  Connector().SetGame(2000123, true);
+  ASSERT_TRUE(PumpUntil([&] { return client.Heard("ready"); }));
+  std::atomic<int> answered = 0, failed = 0;
+  {
+    std::latch start(8);
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 8; ++i) {
+      threads.emplace_back([&] {
+        start.arrive_and_wait();
+        PlatformSDKProtocol request{.cmd = kQueryUserCommand};
+        Connector().SendData(request, [&](PelmoConnectorResult result, const PelmoMessage&) {
+          ++(result == kConnectorOk ? answered : failed);
+        });
+      });
+    }
+  }
+  EXPECT_TRUE(PumpUntil([&] { return answered + failed == 8; }));
+  EXPECT_EQ(failed, 0);
+  EXPECT_EQ(receiver_->events, "up ");
 }
 
 TEST_F(ConnectorTest, OutlivesTheClient) {

@@ -23,25 +23,15 @@ void SetText(Json::Value* json, const char* name, const std::string& text) {
 bool ReadStates(const Json::Value& json, std::vector<PlatformSDKGameState>* states) {
   if (!json.isObject() || !json["game_info_list"].isArray()) return false;
   for (const Json::Value& item : json["game_info_list"]) {
-    PlatformSDKGameState state;
-    if (!ReadJsonUInt64Text(item, "game_id", &state.game_id) ||
-        !ReadJsonUInt(item, "state", &state.state)) {
-      return false;
-    }
-    states->push_back(state);
+    if (!states->emplace_back().FromJson(item)) return false;
   }
   return true;
 }
 
 bool ReadPush(const Json::Value& json, std::shared_ptr<PlatformSDKProtocolServerPush>* push) {
   if (!json.isObject()) return false;
-  const Json::Value& item = json["server_push"];
   auto read = std::make_shared<PlatformSDKProtocolServerPush>();
-  if (!ReadJsonUInt(item, "type", &read->type) ||
-      !ReadJsonString(item, "message", &read->message) ||
-      !ReadJsonUInt(item, "message_length", &read->message_length)) {
-    return false;
-  }
+  if (!read->FromJson(json["server_push"])) return false;
   *push = std::move(read);
   return true;
 }
@@ -55,6 +45,30 @@ std::string SignOf(std::u16string_view signer) {
 }
 
 }  // namespace
+
+Json::Value PlatformSDKGameState::ToJson() const {
+  Json::Value json;
+  json["game_id"] = std::to_string(game_id);
+  json["state"] = static_cast<int32_t>(state);
+  return json;
+}
+
+bool PlatformSDKGameState::FromJson(const Json::Value& json) {
+  return ReadJsonUInt64Text(json, "game_id", &game_id) && ReadJsonUInt(json, "state", &state);
+}
+
+Json::Value PlatformSDKProtocolServerPush::ToJson() const {
+  Json::Value json;
+  json["type"] = static_cast<int32_t>(type);
+  json["message"] = message;
+  json["message_length"] = message_length;
+  return json;
+}
+
+bool PlatformSDKProtocolServerPush::FromJson(const Json::Value& json) {
+  return ReadJsonUInt(json, "type", &type) && ReadJsonString(json, "message", &message) &&
+         ReadJsonUInt(json, "message_length", &message_length);
+}
 
 Json::Value PlatformSDKProtocol::ToJson() const {
   Json::Value json(Json::objectValue);
@@ -73,19 +87,9 @@ Json::Value PlatformSDKProtocol::ToJson() const {
   SetText(&json, "login_url", login_url);
   if (cmd == kGameStatesPush) {
     Json::Value& list = json["game_info_list"] = Json::Value(Json::arrayValue);
-    for (const PlatformSDKGameState& state : game_info_list) {
-      Json::Value item;
-      item["game_id"] = std::to_string(state.game_id);
-      item["state"] = static_cast<int32_t>(state.state);
-      list.append(item);
-    }
+    for (const PlatformSDKGameState& state : game_info_list) list.append(state.ToJson());
   }
-  if (cmd == kServerPush && server_push) {
-    Json::Value& item = json["server_push"];
-    item["type"] = static_cast<int32_t>(server_push->type);
-    item["message"] = server_push->message;
-    item["message_length"] = server_push->message_length;
-  }
+  if (cmd == kServerPush && server_push) json["server_push"] = server_push->ToJson();
   return json;
 }
 

@@ -26,12 +26,18 @@ enum PlatformCommand : uint32_t {
 struct PlatformSDKGameState {
   uint64_t game_id = 0;
   uint32_t state = 0;
+
+  Json::Value ToJson() const;
+  bool FromJson(const Json::Value& json);
 };
 
 struct PlatformSDKProtocolServerPush {
   uint32_t type = 0;
   std::string message;
   uint32_t message_length = 0;
+
+  Json::Value ToJson() const;
+  bool FromJson(const Json::Value& json);
 };
 
 struct PlatformSDKProtocol {

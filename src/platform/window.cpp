@@ -171,6 +171,7 @@ std::optional<uint64_t> WindowPeer::Send(const WindowMessage& message,
   pollfd answer{descriptor_, POLLIN, 0};
   while (poll(&answer, 1, kSlice) <= 0) {
     if (stop.stop_requested() || TickCount() >= end) {
+      Descriptor{std::exchange(descriptor_, -1)};
       SetLastError(stop.stop_requested() ? kOperationAborted : kTimeout);
       return std::nullopt;
     }

@@ -68,7 +68,8 @@ class WindowPeer {
   ~WindowPeer();
 
   /// Waits until the other side has handled the message, and gives its answer. Nothing (last error)
-  /// when it went away, did not answer within `limit`, or when `stop` came first.
+  /// when it went away, did not answer within `limit`, or when `stop` came first; then it must be
+  /// found again, so that a late answer is not taken for the next one.
   std::optional<uint64_t> Send(const WindowMessage& message, std::chrono::milliseconds limit,
                                std::stop_token stop = {});
   /// Does not wait for an answer.

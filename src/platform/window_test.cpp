@@ -31,7 +31,8 @@ class WindowTest : public testing::Test {
 
 TEST_F(WindowTest, AnswersOtherProcesses) {
   EXPECT_EQ(MakeWindow(kTitle + "a"), nullptr);
-  ChildProcess child([](const auto&) {
+  ChildProcess child([this](const auto&) {
+    window_.reset();  // its copy would answer in the parent's place
     auto peer = WindowPeer::Find("static", kTitle + "a");
     if (!peer || WindowPeer::Find("other", kTitle + "a")) return 1;
     const std::string data(100'000, '.');
@@ -62,15 +63,21 @@ TEST_F(WindowTest, AreFoundWhileTheyLive) {
 }
 
 TEST_F(WindowTest, WaitForAHangingOneIsBounded) {
-  auto peer = WindowPeer::Find("static", kTitle + "a");
   std::jthread sender([&] {  // this window's thread is busy
-    EXPECT_FALSE(peer->Send({.number = 1}, 20ms));
+    auto peer = WindowPeer::Find("static", kTitle + "a");
+    EXPECT_FALSE(peer->Send({.number = 1, .first = 1}, 20ms));
     EXPECT_EQ(LastError(), kTimeout);
+    EXPECT_FALSE(peer->Post({.number = 2})) << "its answer may still come";
+
+    peer = WindowPeer::Find("static", kTitle + "a");
     std::stop_source stop;
     stop.request_stop();
-    EXPECT_FALSE(peer->Send({.number = 1}, 1h, stop.get_token()));
+    EXPECT_FALSE(peer->Send({.number = 3}, 1h, stop.get_token()));
+    EXPECT_EQ(LastError(), kOperationAborted);
   });
   sender.join();
+  DispatchWindowMessages();
+  EXPECT_EQ(seen_, "1:1 3:0 ") << "what was sent still arrives";
 }
 
 TEST_F(WindowTest, HandlesItsOwnMessagesWhileItWaits) {
