@@ -1,5 +1,6 @@
 # A room is a folder of src/: one static library of its sources, and one test program of the
-# files that end in _test.cpp.
+# files that end in _test.cpp. Run them with ctest, which starts a process for each test: the library
+# has one life in a process.
 #
 #   orva_room(core LINKS orva_base)
 function(orva_room name)
