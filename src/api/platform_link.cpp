@@ -72,15 +72,21 @@ void ApplyPlatform(const OrvaGameInitializeInfo& info) {
   OrvaPlatformInfo& platform = OrvaPlatformInfo::Instance();
   if (info.has_platform_info()) {
     const auto& facts = info.platform_info();
-    platform.SetPlatformClientType(facts.platform_type());
-    platform.SetPlatformEnvironmentType(facts.environment_type());
-    platform.SetPlatformClientRegion(facts.platform_region());
+    if (facts.has_platform_type()) platform.SetPlatformClientType(facts.platform_type());
+    if (facts.has_environment_type()) {
+      platform.SetPlatformEnvironmentType(facts.environment_type());
+    }
+    if (facts.has_platform_region()) platform.SetPlatformClientRegion(facts.platform_region());
   }
-  if (!info.platform_language().empty()) platform.SetPlatformLanguage(info.platform_language());
+  for (const std::string& language :
+       {info.platform_info().platform_language(), info.platform_language()}) {
+    if (!language.empty()) platform.SetPlatformLanguage(language);
+  }
 
   OrvaUtilsImpl& utils = OrvaUtilsImpl::Instance();
-  utils.SetCrashDetailBufferSize(info.crash_callback_switch() != 0 ? info.crash_detail_buffer_size()
-                                                                   : 0);
+  const bool crash_callbacks =
+      !info.has_crash_callback_switch() || info.crash_callback_switch() != 0;
+  utils.SetCrashDetailBufferSize(crash_callbacks ? info.crash_detail_buffer_size() : 0);
   utils.SetLaunchCommandLine(info.launch_command_line());
   utils.SetUseFullDirtyWords(info.use_full_dirty_words());
 }
@@ -92,7 +98,7 @@ void ApplyStorage(OrvaGameID game_id, uint32_t for_game, uint32_t for_player) {
 /// Follows both: the client's link, and the pipes that it leads to.
 class GameLink : public PelmoReceiver, public INamedPipeListener {
  public:
-  void OnConnected() override { NamedPipeMgr::Instance().AddPipe(OwnPipe()); }
+  void OnConnected() override { NamedPipeMgr::Instance().ReopenPipe(OwnPipe()); }
   void OnServerPush(const PelmoMessage&) override {}
   void OnDisconnected() override {}
 
@@ -101,14 +107,19 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
     if (pipe_id == OwnPipe()) CsProtocolAdaptor::Instance().Initialize();
   }
 
-  void OnReceivePlatformPackage(uint32_t, const GameMessage& package) override {
+  /// Who the game is, only its platform says: not a server that the game has started.
+  void OnReceivePlatformPackage(uint32_t pipe_id, const GameMessage& package) override {
+    if (pipe_id != OwnPipe()) return;
     if (package.cmd() == ORVA_TG_GAME_INITIALIZE_INFO && package.has_initialize_info()) {
       const OrvaGameInitializeInfo& info = package.initialize_info();
       ApplyPlayer(info);
       ApplyPlaces(info);
       ApplyNetwork(info);
       ApplyPlatform(info);
-      ApplyStorage(info.game_id(), info.enable_storage_for_app(), info.enable_storage_for_player());
+      if (info.has_enable_storage_for_app() || info.has_enable_storage_for_player()) {
+        ApplyStorage(info.game_id(), info.enable_storage_for_app(),
+                     info.enable_storage_for_player());
+      }
     } else if (package.cmd() == ORVA_TG_CLOUD_STORAGE_ENABLE &&
                package.has_cloud_storage_enable_info()) {
       const OrvaCloudStorageEnableInfo& info = package.cloud_storage_enable_info();

@@ -26,7 +26,10 @@ class CsProtocolAdaptorGame : public IOrvaCsProtocolAdaptor {
     uint32_t tag = CallbackMgr::Instance().NextTag();
     {
       std::lock_guard lock(lock_);
-      completions_[tag] = std::move(completion);
+      if (!completions_.try_emplace(tag, std::move(completion)).second) {
+        ORVA_LOG(kError, "tag already exist");
+        return 0;
+      }
     }
     SendQueryTaskToPlatform(tag, method, body, headers);
     return tag;
@@ -151,7 +154,10 @@ class CsProtocolAdaptorPlatform : public IOrvaCsProtocolAdaptor {
     {
       std::lock_guard lock(lock_);
       ForgetOldTasks(task.made);
-      tasks_[tag] = std::move(task);
+      if (!tasks_.try_emplace(tag, std::move(task)).second) {
+        ORVA_LOG(kError, "[CsProtocolAdaptorPlatform]AddQueryTaskImpl tag:{} already exist", tag);
+        return 0;
+      }
     }
     ORVA_LOG(kTrace, "[CsProtocolAdaptorPlatform]PushQueryTaskToOrva method:{}, event_tag:{}",
              method, tag);

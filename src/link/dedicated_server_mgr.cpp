@@ -70,12 +70,14 @@ std::string UserDataPath(OrvaGameID game_id, OrvaID player) {
 }
 
 void CopyTicket(const OrvaServiceGameTicket& ticket, OrvaGameCredentialInfo* out) {
-  out->set_game_id(ticket.game_id);
-  out->set_orva_id(ticket.user_id);
+  out->set_game_id(ticket.credential_game_id);
+  out->set_orva_id(ticket.credential_user_id);
   out->set_key_id(ticket.key_id);
   out->set_session_key(ticket.body_key.data(), ticket.body_key.size());
   std::string_view bytes = TicketBytes(ticket);
   out->set_encrypted_game_ticket(bytes.data(), bytes.size());
+  out->set_client_random(ticket.random[0]);
+  out->set_server_random(ticket.random[1]);
 }
 
 }  // namespace

@@ -1,10 +1,12 @@
 #include "link/game_pipe.h"
 
-#include <fmt/format.h>
+#include <cstring>
+#include <string_view>
+#include <utility>
 
-#include <vector>
-
+#include "base/catch_all.h"
 #include "base/log.h"
+#include "base/task.h"
 #include "platform/error.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 
@@ -14,9 +16,14 @@ namespace {
 using platform::MessagePipe;
 using platform::PipeDirection;
 
-constexpr size_t kLargestFrame = 102'400;
 constexpr size_t kFrameHead = 8;  // the body's size, then a zero
-constexpr size_t kPipeBuffer = 1'024'000;
+
+/// What lies in the system's hands; the rest waits here. More than the processors' caches hold
+/// would make large packages three times slower.
+constexpr size_t kPipeBuffer = 128'000;
+
+/// How an answer to a relayed call begins: with its command, 166, in the first field.
+constexpr std::string_view kAnswerStart = "\x08\xA6\x01";
 
 }  // namespace
 
@@ -37,10 +44,10 @@ bool OrvaNamedPipe::Initialize() {
 }
 
 void OrvaNamedPipe::Finalize() {
-  if (!stop_.request_stop()) return;
+  if (finalized_.exchange(true)) return;
   available_ = false;
+  stop_.request_stop();
   read_thread_.Join();
-  write_thread_.Join();
   ORVA_LOG(kInfo, "[OrvaNamedPipe]Finalize{{(pipe_id_) = {}}}", pipe_id_);
 }
 
@@ -132,77 +139,106 @@ void OrvaNamedPipe::SetConnected(Mode mode) {
   available_ = true;
 }
 
-/// Also wakes the other thread: without one of them the pipe is of no use.
-void OrvaNamedPipe::SetDisconnected() {
-  {
-    std::lock_guard lock(mutex_);
-    available_ = false;
-  }
-  changed_.notify_all();
-}
-
 // Reading
 
 void OrvaNamedPipe::ThreadProcRead() {
   if (role_ == PipeRole::kHost && !WaitForGuest()) return;
-  if (!write_thread_.Start([this] { ThreadProcWrite(); })) return SetDisconnected();
-  owner_.on_connected();
-
-  std::vector<std::byte> buffer(kLargestFrame);
-  for (bool open = true; open;) {
-    MessagePipe::ReadResult read = read_pipe_->Read(buffer, stop_.get_token());
-    if (read.error == platform::kBrokenPipe) {
-      ORVA_LOG(kNotice, "[OrvaNamedPipe]ThreadProcRead, pipe broken");
-      break;
-    }
-    if (read.error != 0) {
-      ORVA_LOG(kError, "[OrvaNamedPipe]ThreadProcRead, read failed{{(last_error) = {}}}",
-               read.error);
-      break;
-    }
-    ByteView bytes(buffer.data(), read.size);
-    open = framed_ ? TakeFrames(bytes) : TakeBare(bytes);
+  if (write_thread_.Start([this] { ThreadProcWrite(); })) {
+    Async_task_mgr::Instance().PostMainThreadTask(
+        [self = shared_from_this()] { self->owner_.on_connected(); });
+    // A partner that has closed its end may still read what waits for it. Any other is cut off.
+    if (ReadMessages() != platform::kBrokenPipe) stop_.request_stop();
   }
-  SetDisconnected();
+  {
+    std::lock_guard lock(send_lock_);
+    available_ = false;
+  }
+  to_send_.Close();
+  write_thread_.Join();
+  read_pipe_->Disconnect();
+  write_pipe_->Disconnect();
   ORVA_LOG(kTrace, "[OrvaNamedPipe]ThreadProcRead, exit current thread{{(pipe_id_) = {}}}",
            pipe_id_);
 }
 
-/// False when the pipe is to end. What cannot be read is dropped with the rest of its message.
-bool OrvaNamedPipe::TakeFrames(ByteView bytes) {
-  for (ByteReader in(bytes); in.left() > 0;) {
-    uint32_t size = in.U32(), zero = in.U32();
-    ByteView body = in.Bytes(size);
+/// Until the pipe ends; answers why.
+uint32_t OrvaNamedPipe::ReadMessages() {
+  for (;;) {
+    const std::span<std::byte> buffer = received_.buffer();
+    const MessagePipe::ReadResult read = read_pipe_->Read(buffer, stop_.get_token());
+    if (read.error == platform::kBrokenPipe) {
+      ORVA_LOG(kNotice, "[OrvaNamedPipe]ThreadProcRead, pipe broken");
+      return read.error;
+    }
+    if (read.error != 0) {
+      ORVA_LOG(kError, "[OrvaNamedPipe]ThreadProcRead, read failed{{(last_error) = {}}}",
+               read.error);
+      return read.error;
+    }
+    const ByteView message(buffer.data(), read.size);
+    if (IsAnswer(message)) {
+      Deliver(message);
+    } else if (gate_.Enter(read.size, stop_.get_token()) && received_.Add(read.size)) {
+      Async_task_mgr::Instance().PostMainThreadTask(
+          [self = shared_from_this()] { self->DeliverReceived(); });
+    }
+  }
+}
+
+/// And nothing else.
+bool OrvaNamedPipe::IsAnswer(ByteView message) const {
+  ByteReader in(message);
+  if (framed_ && in.U64() != message.size() - kFrameHead) return false;
+  return in.Text(kAnswerStart.size()) == kAnswerStart;
+}
+
+void OrvaNamedPipe::DeliverReceived() {
+  received_.Take();
+  for (ByteView message; !(message = received_.Next()).empty();) {
+    gate_.Leave(message.size());
+    Deliver(message);
+  }
+}
+
+void OrvaNamedPipe::Deliver(ByteView message) {
+  // All are parsed first: a listener that pumps ends the message's life.
+  for (const auto& package : Parse(message)) {
+    CatchAll("[OrvaNamedPipe]", [&] { owner_.on_package(*package); });
+  }
+}
+
+/// What cannot be read is dropped with the rest of its message.
+OrvaNamedPipe::Packages OrvaNamedPipe::Parse(ByteView message) {
+  Packages packages;
+  if (!framed_) {
+    ORVA_LOG(kTrace, "[OrvaNamedPipe]ThreadProcRead{{(pipe_id_) = {}}}{{(pkg_size) = {}}}",
+             pipe_id_, message.size());
+    ParsePackage(message, &packages);
+    return packages;
+  }
+  for (ByteReader in(message); in.left() > 0;) {
+    ORVA_LOG(kTrace, "[OrvaNamedPipe]ThreadProcRead, sequence read {}:{}", pipe_id_,
+             ++frames_read_);
+    const uint32_t size = in.U32(), zero = in.U32();
+    const ByteView body = in.Bytes(size);
     if (!in.ok()) {
-      ORVA_LOG(kError, "[OrvaNamedPipe]ThreadProcRead, head error:{}", bytes.size());
-      return true;
-    }
-    if (zero != 0) {
+      ORVA_LOG(kError, "[OrvaNamedPipe]ThreadProcRead, head error:{}", message.size());
+    } else if (zero != 0) {
       ORVA_LOG(kError, "[OrvaNamedPipe]ThreadProcRead, unrecognized header");
-      continue;
+    } else if (!ParsePackage(body, &packages)) {
+      break;
     }
-    auto package = std::make_unique<GameMessage>();
-    if (!package->ParseFromArray(body.data(), static_cast<int>(body.size()))) {
-      ORVA_LOG(kError, "[OrvaNamedPipe]ThreadProcRead, parse protocol failed");
-      return true;
-    }
-    if (!Deliver(std::move(package), body.size())) return false;
   }
-  return true;
+  return packages;
 }
 
-bool OrvaNamedPipe::TakeBare(ByteView bytes) {
+bool OrvaNamedPipe::ParsePackage(ByteView body, Packages* packages) {
   auto package = std::make_unique<GameMessage>();
-  if (!package->ParseFromArray(bytes.data(), static_cast<int>(bytes.size()))) {
+  if (!package->ParseFromArray(body.data(), static_cast<int>(body.size()))) {
     ORVA_LOG(kError, "[OrvaNamedPipe]ThreadProcRead, parse protocol failed");
-    return true;
+    return false;
   }
-  return Deliver(std::move(package), bytes.size());
-}
-
-bool OrvaNamedPipe::Deliver(std::unique_ptr<GameMessage> package, size_t size) {
-  if (!gate_.Enter(size, stop_.get_token())) return false;
-  owner_.on_package(std::move(package), size);
+  packages->push_back(std::move(package));
   return true;
 }
 
@@ -214,49 +250,63 @@ bool OrvaNamedPipe::SendPackage(const GameMessage& message) {
     ORVA_LOG(kError, "[OrvaNamedPipe]SendPackage, empty size");
     return false;
   }
-  if (!message.IsInitialized() || size + kFrameHead > kLargestFrame) {
+  if (!message.IsInitialized() || kFrameHead + size > MessageQueue::kLargestMessage) {
     ORVA_LOG(kError, "[OrvaNamedPipe]SendPackage, input param is invalid");
     return false;
   }
+  std::lock_guard lock(send_lock_);
   if (!available_) {
     ORVA_LOG(kTrace, "[OrvaNamedPipe]SendPackage, pipe is not available{{(pipe_id_) = {}}}",
              pipe_id_);
     return false;
   }
-  std::string frame = ByteWriter().U32(static_cast<uint32_t>(size)).U32(0).Take();
-  frame.reserve(kFrameHead + size);
-  message.AppendToString(&frame);
-  {
-    std::lock_guard lock(mutex_);
-    queue_.push_back(std::move(frame));
+  const std::string head = framed_ ? ByteWriter().U64(size).Take() : std::string();
+  std::byte* frame = to_send_.buffer().data();
+  std::memcpy(frame, head.data(), head.size());
+  message.SerializeWithCachedSizesToArray(reinterpret_cast<uint8_t*>(frame + head.size()));
+  return Send(head.size() + size);
+}
+
+/// What lies in the queue's buffer. While the partner keeps up there is no need for another thread.
+bool OrvaNamedPipe::Send(size_t size) {
+  ORVA_LOG(kTrace, "[OrvaNamedPipe]SendData{{(pipe_id_) = {}}}{{(data_size) = {}}}", pipe_id_,
+           size);
+  if (framed_) {
+    ORVA_LOG(kTrace, "[OrvaNamedPipe]ThreadProcWrite, sequence send {}:{}", pipe_id_,
+             ++frames_sent_);
+  } else {
+    ORVA_LOG(kTrace, "[OrvaNamedPipe]ThreadProcWrite{{(pipe_id_) = {}}}{{(data_size) = {}}}",
+             pipe_id_, size);
   }
-  changed_.notify_one();
-  return true;
+  const uint32_t error = to_send_.IsIdle() ? write_pipe_->TryWrite(to_send_.buffer().first(size))
+                                           : platform::kPipeBusy;
+  if (error == platform::kPipeBusy) {
+    to_send_.Add(size);
+    return true;
+  }
+  if (error != 0) ORVA_LOG(kError, "[OrvaNamedPipe]SendPackage, send pipe data failed");
+  return error == 0;
 }
 
 void OrvaNamedPipe::ThreadProcWrite() {
-  std::deque<std::string> batch;
-  uint32_t error = 0;
-  while (error == 0) {
-    {
-      std::unique_lock lock(mutex_);
-      changed_.wait(lock, stop_.get_token(), [this] { return !queue_.empty() || !available_; });
-      if (stop_.stop_requested() || (queue_.empty() && !available_)) break;
-      batch.swap(queue_);
-    }
-    for (; error == 0 && !batch.empty(); batch.pop_front()) {
-      ByteView bytes(batch.front());
-      if (!framed_) bytes = ByteView(bytes.data() + kFrameHead, bytes.size() - kFrameHead);
-      error = write_pipe_->Write(bytes, stop_.get_token());
+  while (to_send_.WaitAndTake(stop_.get_token())) {
+    const uint32_t error = WriteWaiting();
+    if (error == platform::kBrokenPipe) {
+      ORVA_LOG(kNotice, "[OrvaNamedPipe]ThreadProcWrite, pipe broken");
+    } else if (error != 0) {
+      ORVA_LOG(kError, "[OrvaNamedPipe]ThreadProcWrite, write failed{{(last_error) = {}}}", error);
     }
   }
-  if (error == platform::kBrokenPipe) {
-    ORVA_LOG(kNotice, "[OrvaNamedPipe]ThreadProcWrite, pipe broken");
-  } else if (error != 0) {
-    ORVA_LOG(kError, "[OrvaNamedPipe]ThreadProcWrite, write failed{{(last_error) = {}}}", error);
-  }
-  SetDisconnected();
   ORVA_LOG(kTrace, "[OrvaNamedPipe]ThreadProcWrite quit");
+}
+
+/// What follows a failure is dropped.
+uint32_t OrvaNamedPipe::WriteWaiting() {
+  uint32_t error = 0;
+  for (ByteView message; !(message = to_send_.Next()).empty();) {
+    if (error == 0) error = write_pipe_->Write(message, stop_.get_token());
+  }
+  return error;
 }
 
 }  // namespace pelmo

@@ -5,17 +5,16 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
-#include <deque>
 #include <functional>
 #include <memory>
 #include <mutex>
 #include <stop_token>
-#include <string>
+#include <vector>
 
 #include "base/byte_reader.h"
 #include "link/delivery_gate.h"
+#include "link/message_queue.h"
 #include "platform/pipe.h"
 #include "platform/thread.h"
 
@@ -30,13 +29,14 @@ using GameMessage = ::orva::orva_game_protocol::OrvaGameMessage;
 enum class PipeRole { kHost, kGuest };
 
 /// There is no second connection: a pipe that broke stays so.
-class OrvaNamedPipe {
+class OrvaNamedPipe : public std::enable_shared_from_this<OrvaNamedPipe> {
  public:
-  /// Both are called on the pipe's own threads, with no lock held. A package that has arrived
-  /// counts until `PackageDone`: too many of them hold the sender back.
+  /// Both are called on the host's thread, in the order in which things happened, with no lock
+  /// held. Only answers to relayed calls come at once, on the pipe's thread: a worker waits for
+  /// them, and perhaps the host's thread for the worker.
   struct Owner {
     std::function<void()> on_connected;
-    std::function<void(std::unique_ptr<GameMessage> package, size_t size)> on_package;
+    std::function<void(const GameMessage& package)> on_package;
   };
 
   OrvaNamedPipe(uint32_t pipe_id, PipeRole role, Owner owner);
@@ -50,24 +50,31 @@ class OrvaNamedPipe {
   void Finalize();
 
   bool IsAvailable() const { return available_; }
-  /// True when the package is queued. It may have 102,392 bytes.
+  /// It had its partner, or will never have one.
+  bool HasEnded() const { return !read_thread_.is_running(); }
+  /// True when the package is on its way. It may have 102,392 bytes.
   bool SendPackage(const GameMessage& message);
-  void PackageDone(size_t size) { gate_.Leave(size); }
 
  private:
   enum class Mode { kSliced, kDuplex, kSplit };
+  using Packages = std::vector<std::unique_ptr<GameMessage>>;
 
   bool CreateAsHost();
   bool ConnectAsGuest();
   bool WaitForGuest();
   void SetConnected(Mode mode);
-  void SetDisconnected();
 
   void ThreadProcRead();
-  bool TakeFrames(ByteView bytes);
-  bool TakeBare(ByteView bytes);
-  bool Deliver(std::unique_ptr<GameMessage> package, size_t size);
+  uint32_t ReadMessages();
+  bool IsAnswer(ByteView message) const;
+  void DeliverReceived();
+  void Deliver(ByteView message);
+  Packages Parse(ByteView message);
+  static bool ParsePackage(ByteView body, Packages* packages);
+
+  bool Send(size_t size);
   void ThreadProcWrite();
+  uint32_t WriteWaiting();
 
   const uint32_t pipe_id_;
   const PipeRole role_;
@@ -80,10 +87,14 @@ class OrvaNamedPipe {
   std::atomic<bool> available_ = false;
 
   std::stop_source stop_;
+  std::atomic<bool> finalized_ = false;
+  std::atomic<uint64_t> frames_read_ = 0;
+  std::atomic<uint64_t> frames_sent_ = 0;
+
   DeliveryGate gate_;
-  std::mutex mutex_;  // of the queue
-  std::condition_variable_any changed_;
-  std::deque<std::string> queue_;  // frames with their heads
+  MessageQueue received_;
+  std::mutex send_lock_;  // keeps packages in order, and the pipe open while one is written
+  MessageQueue to_send_;  // what the partner is too slow for
   platform::Thread read_thread_;
   platform::Thread write_thread_;
 };

@@ -31,14 +31,14 @@ inline bool PumpUntil(const std::function<bool()>& done) {
   return true;
 }
 
-/// A Python program of the sandbox, or a short one given as text. It takes lines, and what it says
-/// can be waited for. It ends with its input.
+/// Another process: a Python program of the sandbox, or a short one given as text. It takes lines,
+/// and what it says can be waited for. It ends with its input.
 class Program {
  public:
-  explicit Program(const std::string& arguments)
+  explicit Program(const std::string& arguments, const std::string& program = "/usr/bin/python3")
       : output_("/tmp/orva_program_" + std::to_string(platform::CurrentProcessId()) + "_" +
                 std::to_string(++count_)) {
-    input_ = popen(("exec /usr/bin/python3 " + arguments + " > " + output_).c_str(), "w");
+    input_ = popen(("exec " + program + " " + arguments + " > " + output_).c_str(), "w");
   }
   ~Program() {
     Stop();
@@ -51,9 +51,9 @@ class Program {
     std::fputs((line + "\n").c_str(), input_);
     std::fflush(input_);
   }
-  bool Heard(const std::string& text) const {
-    return Common::ReadFileToString(output_).find(text) != std::string::npos;
-  }
+  /// All that it has said.
+  std::string Words() const { return Common::ReadFileToString(output_); }
+  bool Heard(const std::string& text) const { return Words().find(text) != std::string::npos; }
   void Stop() {
     if (input_ != nullptr) pclose(std::exchange(input_, nullptr));
   }

@@ -36,17 +36,11 @@ bool NamedPipeMgr::AddPipe(uint32_t pipe_id, PipeRole role) {
     ORVA_LOG(kWarning, "[NamedPipeMgr]AddPipe, pipe_id[{}] had been created", pipe_id);
     return true;
   }
-  auto tell_listeners = [this, pipe_id] {
-    Async_task_mgr::Instance().PostMainThreadTask([this, pipe_id] {
-      for (const auto& listener : Listeners()) listener->Update(pipe_id);
-    });
-  };
-  auto pipe = std::make_shared<OrvaNamedPipe>(
-      pipe_id, role,
-      OrvaNamedPipe::Owner{tell_listeners,
-                           [this, pipe_id](std::unique_ptr<GameMessage> package, size_t size) {
-                             OnPackage(pipe_id, std::move(package), size);
-                           }});
+  OrvaNamedPipe::Owner owner{
+      .on_connected =
+          [=, this] { ForEachListener([=](auto& listener) { listener.Update(pipe_id); }); },
+      .on_package = [=, this](const GameMessage& package) { OnPackage(pipe_id, package); }};
+  auto pipe = std::make_shared<OrvaNamedPipe>(pipe_id, role, std::move(owner));
   if (!pipe->Initialize()) {
     ORVA_LOG(kError, "[NamedPipeMgr]AddPipe, init pipe failed");
     return false;
@@ -54,6 +48,19 @@ bool NamedPipeMgr::AddPipe(uint32_t pipe_id, PipeRole role) {
   pipes_[pipe_id] = std::move(pipe);
   ORVA_LOG(kTrace, "[NamedPipeMgr]AddPipe, add pipe[{}] success", pipe_id);
   return true;
+}
+
+bool NamedPipeMgr::ReopenPipe(uint32_t pipe_id, PipeRole role) {
+  Pipe ended;  // goes without the lock
+  {
+    std::lock_guard lock(lock_);
+    auto found = pipes_.find(pipe_id);
+    if (found != pipes_.end() && found->second->HasEnded()) {
+      ended = std::move(found->second);
+      pipes_.erase(found);
+    }
+  }
+  return AddPipe(pipe_id, role);
 }
 
 void NamedPipeMgr::Stop() {
@@ -73,9 +80,17 @@ NamedPipeMgr::Pipe NamedPipeMgr::Find(uint32_t pipe_id) const {
 }
 
 bool NamedPipeMgr::IsOneAvailable(uint32_t pipe_id) const {
-  Pipe pipe = Find(pipe_id);
-  if (!pipe) ORVA_LOG(kTrace, "[NamedPipeMgr]IsPipeAvailable, no such pipe[{}]", pipe_id);
-  return pipe && pipe->IsAvailable();
+  const Pipe pipe = Find(pipe_id);
+  if (!pipe) {
+    ORVA_LOG(kTrace, "[NamedPipeMgr]IsPipeAvailable, no such pipe[{}]", pipe_id);
+    return false;
+  }
+  if (!pipe->IsAvailable()) {
+    ORVA_LOG(kDebug, "[NamedPipeMgr]IsPipeAvailable, pipe[{}] is not available", pipe_id);
+    return false;
+  }
+  ORVA_LOG(kTrace, "[NamedPipeMgr]IsPipeAvailable, pipe_id = [{}]", pipe_id);
+  return true;
 }
 
 bool NamedPipeMgr::SendToOne(uint32_t pipe_id, const GameMessage& package) const {
@@ -109,6 +124,7 @@ bool NamedPipeMgr::SendPackage(uint32_t pipe_id, const GameMessage& package) {
 }
 
 bool NamedPipeMgr::GetGameProcessId(uint64_t game_id, std::vector<uint32_t>* processes) {
+  if (processes == nullptr) return false;
   const OrvaSDKGlobal& global = OrvaSDKGlobal::Instance();
   const uint32_t sdk_type = global.GetOrvaSDKType();
   ORVA_LOG(kTrace, "[NamedPipeMgr]GetGameProcessId, sdk_type = [{}], game_id = [{}]", sdk_type,
@@ -144,32 +160,27 @@ void NamedPipeMgr::RemoveListener(const std::shared_ptr<INamedPipeListener>& lis
                 [&](const auto& known) { return known.expired() || known.lock() == listener; });
 }
 
-std::vector<std::shared_ptr<INamedPipeListener>> NamedPipeMgr::Listeners() {
+void NamedPipeMgr::ForEachListener(const std::function<void(INamedPipeListener&)>& call) {
   std::vector<std::shared_ptr<INamedPipeListener>> listeners;
-  std::lock_guard lock(lock_);
-  for (const auto& known : listeners_) {
-    if (auto listener = known.lock()) listeners.push_back(std::move(listener));
+  {
+    std::lock_guard lock(lock_);
+    for (const auto& known : listeners_) listeners.push_back(known.lock());
   }
-  return listeners;
+  for (const auto& listener : listeners) {
+    if (listener) call(*listener);
+  }
 }
 
-void NamedPipeMgr::OnPackage(uint32_t pipe_id, std::shared_ptr<GameMessage> package, size_t size) {
-  Pipe pipe = Find(pipe_id);
-  // A worker waits for these, perhaps while the host's thread waits for the worker.
-  if (package->cmd() == ORVA_TG_CS_PROTOCOL_REPONSE) {
-    CsProtocolAdaptor::Instance().OnPlatformReply(*package);
-    if (pipe) pipe->PackageDone(size);
-    return;
+void NamedPipeMgr::OnPackage(uint32_t pipe_id, const GameMessage& package) {
+  if (package.cmd() == ORVA_TG_CS_PROTOCOL_REPONSE) {
+    return CsProtocolAdaptor::Instance().OnPlatformReply(package);
   }
-  Async_task_mgr::Instance().PostMainThreadTask([this, pipe_id, pipe, package, size] {
-    for (const auto& listener : Listeners()) {
-      if (package->cmd() >= kFirstGameCommand) {
-        listener->OnReceiveGamePackage(pipe_id, *package);
-      } else {
-        listener->OnReceivePlatformPackage(pipe_id, *package);
-      }
+  ForEachListener([&](INamedPipeListener& listener) {
+    if (package.cmd() >= kFirstGameCommand) {
+      listener.OnReceiveGamePackage(pipe_id, package);
+    } else {
+      listener.OnReceivePlatformPackage(pipe_id, package);
     }
-    if (pipe) pipe->PackageDone(size);
   });
 }
 

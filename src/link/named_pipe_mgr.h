@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -35,6 +36,8 @@ class NamedPipeMgr {
 
   /// True also for a pipe that is there already, or has been.
   bool AddPipe(uint32_t pipe_id, PipeRole role = PipeRole::kHost);
+  /// The same, but a pipe whose partner has gone makes room for a new one.
+  bool ReopenPipe(uint32_t pipe_id, PipeRole role = PipeRole::kHost);
   bool IsPipeAvailable(uint32_t pipe_id);
   /// True when a pipe has queued the package.
   bool SendPackage(uint32_t pipe_id, const GameMessage& package);
@@ -57,8 +60,8 @@ class NamedPipeMgr {
   Pipe Find(uint32_t pipe_id) const;
   bool IsOneAvailable(uint32_t pipe_id) const;
   bool SendToOne(uint32_t pipe_id, const GameMessage& package) const;
-  void OnPackage(uint32_t pipe_id, std::shared_ptr<GameMessage> package, size_t size);
-  std::vector<std::shared_ptr<INamedPipeListener>> Listeners();
+  void OnPackage(uint32_t pipe_id, const GameMessage& package);
+  void ForEachListener(const std::function<void(INamedPipeListener&)>& call);
 
   mutable std::mutex lock_;
   std::map<uint32_t, Pipe> pipes_;

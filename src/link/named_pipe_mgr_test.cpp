@@ -73,7 +73,8 @@ class GamePipeTest : public testing::TestWithParam<const char*> {
   }
   static NamedPipeMgr& Manager() { return NamedPipeMgr::Instance(); }
 
-  const uint32_t pipe_ = kLastGamePipe + 7;
+  static inline uint32_t pipes_ = 0;
+  const uint32_t pipe_ = kLastGamePipe + ++pipes_;
   std::shared_ptr<Listener> listener_ = std::make_shared<Listener>();
 };
 
@@ -132,6 +133,7 @@ TEST_F(GamePipeTest, ReachesAGameThroughItsProcesses) {
   EXPECT_FALSE(Manager().SendPackage(2'000'123 + kFirstGamePipe, Numbered(1)));
   OrvaSDKGlobal::Instance().SetGameProcess(2'000'123, {platform::CurrentProcessId()});
   EXPECT_TRUE(Manager().SendPackage(2'000'123 + kFirstGamePipe, Numbered(1)));
+  EXPECT_TRUE(PumpUntil([&] { return listener_->numbers.size() == 4; }));
 }
 
 /// What a dedicated server does when a game has started it with the library's switches.

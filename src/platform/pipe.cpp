@@ -86,17 +86,21 @@ class MessagePipe::Impl {
   }
 
   uint32_t Write(std::span<const std::byte> message, std::stop_token stop) {
-    if (direction_ == PipeDirection::kInbound) return kAccessDenied;
-    if (message.empty()) return kInvalidParameter;  // would look like the end
-    for (;;) {
-      if (stop.stop_requested()) return kOperationAborted;
-      if (send(connection_.get(), message.data(), message.size(), MSG_NOSIGNAL) >= 0) {
-        return kNoError;
-      }
-      if (errno == EINTR) continue;
-      if (!WouldBlock(errno)) return ErrorFromErrno(errno);
+    while (!stop.stop_requested()) {
+      if (uint32_t error = TryWrite(message); error != kPipeBusy) return error;
       if (uint32_t error = write_wait_.Wait(connection_, POLLOUT, stop)) return error;
     }
+    return kOperationAborted;
+  }
+
+  uint32_t TryWrite(std::span<const std::byte> message) {
+    if (direction_ == PipeDirection::kInbound) return kAccessDenied;
+    if (message.empty()) return kInvalidParameter;  // would look like the end
+    ssize_t size;
+    do {
+      size = send(connection_.get(), message.data(), message.size(), MSG_NOSIGNAL);
+    } while (size < 0 && errno == EINTR);
+    return size >= 0 ? kNoError : WouldBlock(errno) ? kPipeBusy : ErrorFromErrno(errno);
   }
 
   void Disconnect() {
@@ -152,6 +156,9 @@ MessagePipe::ReadResult MessagePipe::Read(std::span<std::byte> buffer, std::stop
 }
 uint32_t MessagePipe::Write(std::span<const std::byte> message, std::stop_token stop) {
   return impl_->Write(message, stop);
+}
+uint32_t MessagePipe::TryWrite(std::span<const std::byte> message) {
+  return impl_->TryWrite(message);
 }
 void MessagePipe::Disconnect() { impl_->Disconnect(); }
 uint32_t MessagePipe::PeerProcessId() const { return impl_->PeerProcessId(); }

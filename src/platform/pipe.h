@@ -57,6 +57,9 @@ class MessagePipe {
   /// One message, not empty; waits while the peer is slow. 0 when it is on its way.
   uint32_t Write(std::span<const std::byte> message, std::stop_token stop);
 
+  /// The same, but never waits: `kPipeBusy` when the peer is slow.
+  uint32_t TryWrite(std::span<const std::byte> message);
+
   /// Puts the client off; the pipe can then wait for the next one.
   void Disconnect();
 
