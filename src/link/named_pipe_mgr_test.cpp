@@ -71,6 +71,7 @@ class GamePipeTest : public testing::TestWithParam<const char*> {
     Manager().AddListener(listener_);
     OrvaSDKGlobal::Instance().SetOrvaSDKType(kGameSide);
   }
+  ~GamePipeTest() override { Manager().Stop(); }
   static NamedPipeMgr& Manager() { return NamedPipeMgr::Instance(); }
 
   static inline uint32_t pipes_ = 0;
