@@ -5,7 +5,7 @@
 #include <fstream>
 #include <string>
 
-#include "base/digest.h"
+#include "codec/digest.h"
 #include "compare.h"
 
 int main() {

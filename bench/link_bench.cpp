@@ -13,11 +13,11 @@
 #include <thread>
 #include <vector>
 
-#include "base/task.h"
 #include "compare.h"
 #include "core/sdk_global.h"
 #include "link/named_pipe_mgr.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
+#include "tasks/task.h"
 
 namespace {
 

@@ -8,17 +8,17 @@
 #include <fstream>
 
 #include "base/common.h"
-#include "base/encoding.h"
 #include "base/log.h"
-#include "base/tea.h"
+#include "codec/encoding.h"
+#include "codec/tea.h"
 #include "compare.h"
+#include "http/transfer.h"
 #include "loopback_server.h"
 #include "orva/share/proto/orva_common_message.pb.h"
 #include "platform/process.h"
 #include "platform/random.h"
 #include "service/request_pack.h"
 #include "service/service_invoke.h"
-#include "service/transfer.h"
 
 namespace {
 

@@ -10,8 +10,8 @@
 #include <thread>
 #include <vector>
 
-#include "base/task.h"
 #include "compare.h"
+#include "tasks/task.h"
 
 namespace {
 

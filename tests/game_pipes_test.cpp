@@ -18,6 +18,7 @@
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
 #include "core/unnamed_results.h"
+#include "http/transfer.h"
 #include "link/cs_protocol_adaptor.h"
 #include "link/link_testing.h"
 #include "link/named_pipe_mgr.h"
@@ -28,7 +29,6 @@
 #include "orva/utils.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 #include "service/service_invoke.h"
-#include "service/transfer.h"
 
 namespace pelmo {
 namespace {

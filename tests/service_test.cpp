@@ -9,14 +9,14 @@
 #include <future>
 #include <thread>
 
-#include "base/json.h"
-#include "base/task.h"
+#include "codec/json.h"
 #include "core/new_event.h"
+#include "http/transfer.h"
 #include "orva/platform.h"
 #include "orva/share/proto/cs/orva_id_message.pb.h"
 #include "orva/share/proto/cs/storage_message.pb.h"
 #include "service/service_invoke.h"
-#include "service/transfer.h"
+#include "tasks/task.h"
 
 namespace pelmo {
 namespace {

@@ -11,14 +11,14 @@
 #include <random>
 #include <vector>
 
-#include "base/byte_reader.h"
+#include "codec/byte_reader.h"
+#include "package/error.h"
+#include "package/path.h"
+#include "package/pool.h"
 #include "platform/file.h"
 #include "platform/process_testing.h"
 #include "platform/text.h"
-#include "vfs/error.h"
 #include "vfs/facade.h"
-#include "vfs/path.h"
-#include "vfs/pool.h"
 #include "vfs/v_file_sys.h"
 #include "vfs/vfs_helper.h"
 

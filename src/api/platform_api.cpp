@@ -2,7 +2,7 @@
 
 #include "api/start_stop.h"
 #include "base/log.h"
-#include "base/stop.h"
+#include "tasks/stop.h"
 
 namespace pelmo {
 

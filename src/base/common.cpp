@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "base/log.h"
-#include "base/string_encoder.h"
-#include "base/text_number.h"
+#include "codec/string_encoder.h"
+#include "codec/text_number.h"
 #include "platform/error.h"
 #include "platform/process.h"
 #include "platform/random.h"

@@ -8,9 +8,9 @@
 #include <string>
 #include <string_view>
 
-#include "base/encoding.h"
 #include "base/path.h"
-#include "base/url.h"
+#include "codec/encoding.h"
+#include "codec/url.h"
 #include "platform/file.h"
 
 namespace pelmo::Common {

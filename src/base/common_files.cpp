@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "base/common.h"
-#include "base/digest.h"
 #include "base/log.h"
+#include "codec/digest.h"
 #include "platform/error.h"
 #include "platform/text.h"
 

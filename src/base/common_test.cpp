@@ -10,7 +10,7 @@
 #include <thread>
 #include <vector>
 
-#include "base/string_encoder.h"
+#include "codec/string_encoder.h"
 #include "platform/version_note.h"
 
 ORVA_VERSION_NOTE(2, 3, 40, 5);

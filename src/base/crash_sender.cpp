@@ -5,8 +5,8 @@
 #include <cstring>
 #include <utility>
 
-#include "base/byte_reader.h"
 #include "base/log.h"
+#include "codec/byte_reader.h"
 #include "platform/text.h"
 #include "platform/thread.h"
 

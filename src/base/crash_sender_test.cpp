@@ -5,7 +5,7 @@
 #include <cstring>
 #include <string>
 
-#include "base/byte_reader.h"
+#include "codec/byte_reader.h"
 #include "platform/process.h"
 
 namespace pelmo {

@@ -8,8 +8,8 @@
 #include <cstdlib>
 #include <latch>
 
-#include "base/stop.h"
-#include "base/task.h"
+#include "tasks/stop.h"
+#include "tasks/task.h"
 
 namespace pelmo {
 namespace {

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <memory>
 
-#include "base/tea_blocks.h"
+#include "codec/tea_blocks.h"
 #include "platform/clock.h"
 #include "platform/free_with.h"
 #include "platform/random.h"

@@ -11,7 +11,7 @@
 #include <string_view>
 
 #include "base/log_keys.h"
-#include "base/tea_blocks.h"
+#include "codec/tea_blocks.h"
 
 namespace pelmo {
 

@@ -1,7 +1,7 @@
 #include "base/signer.h"
 
-#include "base/encoding.h"
 #include "base/log.h"
+#include "codec/encoding.h"
 #include "platform/error.h"
 #include "platform/process.h"
 

@@ -14,8 +14,8 @@
 #include "base/catch_all.h"
 #include "base/exit_hook.h"
 #include "base/log.h"
-#include "base/stop.h"
 #include "platform/clock.h"
+#include "tasks/stop.h"
 
 namespace pelmo {
 namespace {

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/common.h"
-#include "base/json.h"
+#include "codec/json.h"
 #include "core/common_info.h"
 #include "platform/clock.h"
 #include "platform/file.h"

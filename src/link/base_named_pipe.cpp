@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "base/log.h"
-#include "base/task.h"
 #include "platform/error.h"
+#include "tasks/task.h"
 
 namespace pelmo {
 namespace {

@@ -12,7 +12,7 @@
 #include <stop_token>
 #include <string>
 
-#include "base/byte_reader.h"
+#include "codec/byte_reader.h"
 #include "link/delivery_gate.h"
 #include "link/signal.h"
 #include "platform/pipe.h"

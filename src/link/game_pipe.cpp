@@ -6,9 +6,9 @@
 
 #include "base/catch_all.h"
 #include "base/log.h"
-#include "base/task.h"
 #include "platform/error.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
+#include "tasks/task.h"
 
 namespace pelmo {
 namespace {

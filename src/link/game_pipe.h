@@ -12,7 +12,7 @@
 #include <stop_token>
 #include <vector>
 
-#include "base/byte_reader.h"
+#include "codec/byte_reader.h"
 #include "link/delivery_gate.h"
 #include "link/message_queue.h"
 #include "platform/pipe.h"

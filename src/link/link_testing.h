@@ -8,10 +8,10 @@
 #include <thread>
 
 #include "base/common.h"
-#include "base/task.h"
 #include "platform/clock.h"
 #include "platform/process.h"
 #include "platform/window.h"
+#include "tasks/task.h"
 
 namespace pelmo {
 

@@ -13,7 +13,7 @@
 #include <stop_token>
 #include <vector>
 
-#include "base/byte_reader.h"
+#include "codec/byte_reader.h"
 
 namespace pelmo {
 

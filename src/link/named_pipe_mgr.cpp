@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "base/task.h"
 #include "core/sdk_global.h"
 #include "link/cs_protocol_adaptor.h"
 #include "platform/process.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
+#include "tasks/task.h"
 
 namespace pelmo {
 namespace {

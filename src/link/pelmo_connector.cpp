@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <optional>
 
-#include "base/json.h"
 #include "base/log.h"
 #include "base/redact.h"
-#include "base/stop.h"
-#include "base/task.h"
+#include "codec/json.h"
 #include "platform/process.h"
 #include "platform/window.h"
+#include "tasks/stop.h"
+#include "tasks/task.h"
 
 namespace pelmo {
 namespace {

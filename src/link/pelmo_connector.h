@@ -13,9 +13,9 @@
 #include <string>
 #include <vector>
 
-#include "base/wnd_msg_receiver.h"
 #include "link/base_named_pipe.h"
 #include "link/platform_protocol.h"
+#include "tasks/wnd_msg_receiver.h"
 
 namespace pelmo {
 

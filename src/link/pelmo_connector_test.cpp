@@ -8,7 +8,7 @@
 #include <thread>
 #include <vector>
 
-#include "base/json.h"
+#include "codec/json.h"
 #include "link/link_testing.h"
 
 namespace pelmo {

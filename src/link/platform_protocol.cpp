@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "base/digest.h"
-#include "base/encoding.h"
-#include "base/json.h"
 #include "base/signer.h"
-#include "base/string_encoder.h"
+#include "codec/digest.h"
+#include "codec/encoding.h"
+#include "codec/json.h"
+#include "codec/string_encoder.h"
 #include "platform/process.h"
 
 namespace pelmo {

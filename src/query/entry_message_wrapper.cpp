@@ -1,9 +1,9 @@
 #include "query/entry_message_wrapper.h"
 
 #include "base/log.h"
+#include "http/http_text.h"
 #include "orva/callback_mgr.h"
 #include "service/appstore_info.h"
-#include "service/http_text.h"
 
 namespace pelmo {
 namespace {

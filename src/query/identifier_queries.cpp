@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <random>
 
-#include "base/stop.h"
 #include "orva/share/proto/cs/orva_id_message.pb.h"
 #include "query/query_protocol_mgr.h"
 #include "query/server_query.h"
 #include "service/session_stamp.h"
+#include "tasks/stop.h"
 
 namespace pelmo {
 namespace {

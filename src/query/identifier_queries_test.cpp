@@ -1,8 +1,8 @@
 #include <future>
 
-#include "base/stop.h"
 #include "query/query_testing.h"
 #include "service/sandbox_testing.h"
+#include "tasks/stop.h"
 
 namespace pelmo {
 namespace {

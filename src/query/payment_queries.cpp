@@ -4,9 +4,9 @@
 #include <memory>
 #include <optional>
 
-#include "base/json.h"
 #include "base/log.h"
 #include "base/redact.h"
+#include "codec/json.h"
 #include "query/query_protocol_mgr.h"
 
 namespace pelmo {

@@ -5,8 +5,8 @@
 
 #include <optional>
 
-#include "base/task_testing.h"
 #include "query/query_protocol_mgr.h"
+#include "tasks/task_testing.h"
 
 namespace pelmo {
 

@@ -8,11 +8,11 @@
 #include <utility>
 
 #include "base/log.h"
-#include "base/task.h"
 #include "core/unnamed_results.h"
 #include "orva/callback_mgr.h"
 #include "orva/result.h"
 #include "service/invoke_result.h"
+#include "tasks/task.h"
 
 namespace pelmo {
 

@@ -3,14 +3,14 @@
 
 #include <optional>
 
-#include "base/json.h"
 #include "base/log.h"
 #include "base/redact.h"
+#include "codec/json.h"
 #include "core/common_info.h"
 #include "core/sdk_global.h"
+#include "http/http_client.h"
 #include "platform/clock.h"
 #include "query/query_protocol_mgr.h"
-#include "service/http_client.h"
 #include "service/url_config.h"
 
 namespace pelmo {

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "core/common_info.h"
+#include "http/http_testing.h"
 #include "query/query_protocol_mgr.h"
-#include "service/http_testing.h"
 #include "service/sandbox_testing.h"
 #include "service/url_config.h"
 

@@ -6,8 +6,8 @@
 #include <optional>
 
 #include "base/log.h"
-#include "base/stop.h"
 #include "service/service_invoke.h"
+#include "tasks/stop.h"
 
 namespace pelmo {
 namespace {

@@ -7,7 +7,7 @@
 
 #include <memory>
 
-#include "base/json.h"
+#include "codec/json.h"
 
 namespace pelmo {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <zlib.h>
 
-#include "base/encoding.h"
 #include "base/log.h"
-#include "base/tea.h"
+#include "codec/encoding.h"
+#include "codec/tea.h"
 #include "orva/share/proto/orva_common_message.pb.h"
 #include "platform/random.h"
 #include "service/service_invoke.h"

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <functional>
 
-#include "base/encoding.h"
-#include "base/tea.h"
+#include "codec/encoding.h"
+#include "codec/tea.h"
 #include "orva/share/proto/orva_common_message.pb.h"
 #include "service/service_invoke.h"
 

@@ -7,14 +7,14 @@
 #include "base/catch_all.h"
 #include "base/common.h"
 #include "base/exit_hook.h"
-#include "base/json.h"
 #include "base/log.h"
 #include "base/redact.h"
-#include "base/string_encoder.h"
+#include "codec/json.h"
+#include "codec/string_encoder.h"
 #include "core/settings.h"
+#include "http/transfer.h"
 #include "platform/clock.h"
 #include "platform/process.h"
-#include "service/transfer.h"
 
 namespace pelmo {
 namespace {

@@ -4,9 +4,9 @@
 
 #include <filesystem>
 
-#include "base/string_encoder.h"
-#include "base/task_testing.h"
+#include "codec/string_encoder.h"
 #include "service/sandbox_testing.h"
+#include "tasks/task_testing.h"
 
 namespace pelmo {
 namespace {

@@ -11,10 +11,10 @@
 #include <thread>
 
 #include "base/common.h"
-#include "base/json.h"
+#include "codec/json.h"
+#include "http/transfer.h"
 #include "platform/process.h"
 #include "service/service_invoke.h"
-#include "service/transfer.h"
 
 namespace pelmo {
 

@@ -3,12 +3,12 @@
 #include <atomic>
 
 #include "base/log.h"
-#include "base/task.h"
-#include "base/text_number.h"
+#include "codec/text_number.h"
 #include "core/sdk_global.h"
 #include "platform/clock.h"
 #include "service/service_invoke.h"
 #include "service/tunnel.h"
+#include "tasks/task.h"
 
 namespace pelmo {
 namespace {

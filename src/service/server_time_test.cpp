@@ -2,11 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include "base/task_testing.h"
 #include "core/sdk_global.h"
+#include "http/http_testing.h"
 #include "platform/clock.h"
-#include "service/http_testing.h"
 #include "service/service_invoke.h"
+#include "tasks/task_testing.h"
 
 namespace pelmo {
 namespace {

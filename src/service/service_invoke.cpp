@@ -2,10 +2,9 @@
 
 #include <google/protobuf/message.h>
 
-#include "base/encoding.h"
 #include "base/log.h"
 #include "base/redact.h"
-#include "base/stop.h"
+#include "codec/encoding.h"
 #include "core/new_event.h"
 #include "core/sdk_global.h"
 #include "orva/callback_mgr.h"
@@ -14,6 +13,7 @@
 #include "service/request_pack.h"
 #include "service/service_policy.h"
 #include "service/tunnel.h"
+#include "tasks/stop.h"
 
 namespace pelmo::ServiceInvoke {
 namespace {

@@ -4,8 +4,8 @@
 #include <cstdlib>
 
 #include "base/common.h"
-#include "base/json.h"
 #include "base/log.h"
+#include "codec/json.h"
 #include "platform/random.h"
 
 namespace pelmo {

@@ -3,13 +3,13 @@
 #include <atomic>
 #include <mutex>
 
-#include "base/json.h"
 #include "base/log.h"
 #include "base/redact.h"
+#include "codec/json.h"
 #include "core/settings.h"
+#include "http/transfer.h"
 #include "service/service_invoke.h"
 #include "service/service_policy.h"
-#include "service/transfer.h"
 
 namespace pelmo::ServiceInvoke {
 namespace {

@@ -8,9 +8,9 @@
 #include <functional>
 #include <string>
 
-#include "base/json.h"
 #include "base/log.h"
 #include "base/redact.h"
+#include "codec/json.h"
 #include "core/common_info.h"
 #include "service/service_invoke.h"
 #include "service/session_stamp.h"

@@ -9,10 +9,10 @@
 #include "base/redact.h"
 #include "core/sdk_global.h"
 #include "core/settings.h"
+#include "http/http_text.h"
+#include "http/transfer.h"
 #include "platform/process.h"
-#include "service/http_text.h"
 #include "service/service_policy.h"
-#include "service/transfer.h"
 
 namespace pelmo {
 namespace {

@@ -4,7 +4,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "service/http_testing.h"
+#include "http/http_testing.h"
 #include "service/service_policy.h"
 
 namespace pelmo {

@@ -4,10 +4,10 @@
 #include "base/log.h"
 #include "core/image.h"
 #include "core/new_event.h"
+#include "http/http_client.h"
 #include "orva/callback_mgr.h"
 #include "orva/utils.h"
 #include "platform/file.h"
-#include "service/http_client.h"
 
 namespace pelmo {
 namespace {

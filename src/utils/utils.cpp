@@ -3,15 +3,15 @@
 #include "base/common.h"
 #include "base/log.h"
 #include "base/redact.h"
-#include "base/task.h"
 #include "core/common_info.h"
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
 #include "core/unnamed_results.h"
+#include "http/http_text.h"
 #include "link/named_pipe_mgr.h"
 #include "platform/clock.h"
-#include "service/http_text.h"
 #include "service/server_time.h"
+#include "tasks/task.h"
 #include "utils/image_loader.h"
 
 namespace pelmo {

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "base/task_testing.h"
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
 #include "core/unnamed_results.h"
@@ -10,6 +9,7 @@
 #include "platform/process_testing.h"
 #include "service/sandbox_testing.h"
 #include "service/service_invoke.h"
+#include "tasks/task_testing.h"
 
 namespace pelmo {
 namespace {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <vector>
 
+#include "package/error.h"
 #include "platform/text.h"
-#include "vfs/error.h"
 
 namespace pelmo::vfs {
 namespace {

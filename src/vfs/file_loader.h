@@ -14,8 +14,8 @@
 #include <span>
 #include <string>
 
+#include "package/path.h"
 #include "platform/thread.h"
-#include "vfs/path.h"
 
 namespace pelmo::vfs {
 

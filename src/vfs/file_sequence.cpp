@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "base/byte_reader.h"
+#include "codec/byte_reader.h"
+#include "package/byte_stream.h"
+#include "package/error.h"
 #include "platform/text.h"
-#include "vfs/byte_stream.h"
-#include "vfs/error.h"
 
 namespace pelmo::vfs {
 namespace {

@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "vfs/format.h"
+#include "package/format.h"
 
 namespace pelmo::vfs {
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/byte_reader.h"
+#include "codec/byte_reader.h"
 #include "platform/file.h"
 #include "platform/process_testing.h"
 #include "platform/text.h"

@@ -10,7 +10,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "vfs/pool.h"
+#include "package/pool.h"
 
 namespace pelmo::vfs {
 

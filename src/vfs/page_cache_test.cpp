@@ -5,8 +5,8 @@
 
 #include <string>
 
-#include "base/byte_reader.h"
-#include "vfs/error.h"
+#include "codec/byte_reader.h"
+#include "package/error.h"
 
 namespace pelmo::vfs {
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "vfs/error.h"
+#include "package/error.h"
 
 namespace pelmo::vfs {
 namespace {

@@ -9,9 +9,9 @@
 #include <string_view>
 #include <vector>
 
+#include "package/package.h"
 #include "vfs/i_file_sys.h"
 #include "vfs/id_pool.h"
-#include "vfs/package.h"
 #include "vfs/page_cache.h"
 
 namespace pelmo::vfs {

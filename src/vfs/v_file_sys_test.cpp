@@ -6,13 +6,13 @@
 #include <functional>
 #include <random>
 
-#include "base/encoding.h"
+#include "codec/encoding.h"
+#include "package/error.h"
+#include "package/package_testing.h"
+#include "package/raw_package_testing.h"
 #include "platform/file.h"
 #include "platform/process_testing.h"
 #include "platform/text.h"
-#include "vfs/error.h"
-#include "vfs/package_testing.h"
-#include "vfs/raw_package_testing.h"
 
 namespace pelmo::vfs {
 namespace {

@@ -4,12 +4,12 @@
 #include <optional>
 #include <utility>
 
-#include "base/byte_reader.h"
+#include "codec/byte_reader.h"
+#include "package/byte_stream.h"
+#include "package/error.h"
+#include "package/path.h"
 #include "platform/file.h"
 #include "platform/text.h"
-#include "vfs/byte_stream.h"
-#include "vfs/error.h"
-#include "vfs/path.h"
 #include "vfs/v_file_sys.h"
 #include "vfs/win_file_sys.h"
 

@@ -8,12 +8,12 @@
 #include <string_view>
 #include <vector>
 
+#include "package/package.h"
 #include "vfs/facade.h"
 #include "vfs/file_loader.h"
 #include "vfs/file_sequence.h"
 #include "vfs/i_file_sys.h"
 #include "vfs/id_pool.h"
-#include "vfs/package.h"
 #include "vfs/page_cache.h"
 
 namespace pelmo::vfs {

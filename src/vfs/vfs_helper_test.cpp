@@ -5,11 +5,11 @@
 
 #include <functional>
 
-#include "base/byte_reader.h"
+#include "codec/byte_reader.h"
+#include "package/error.h"
 #include "platform/file.h"
 #include "platform/process_testing.h"
 #include "platform/text.h"
-#include "vfs/error.h"
 #include "vfs/v_file_sys.h"
 
 namespace pelmo::vfs {

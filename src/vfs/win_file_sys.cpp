@@ -4,9 +4,9 @@
 #include <utility>
 #include <vector>
 
+#include "package/error.h"
+#include "package/path.h"
 #include "platform/text.h"
-#include "vfs/error.h"
-#include "vfs/path.h"
 
 namespace pelmo::vfs {
 namespace {

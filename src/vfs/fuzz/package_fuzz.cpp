@@ -8,11 +8,11 @@
 #include <string>
 #include <vector>
 
-#include "base/byte_reader.h"
+#include "codec/byte_reader.h"
+#include "package/raw_package_testing.h"
 #include "platform/file.h"
 #include "platform/process.h"
 #include "platform/text.h"
-#include "vfs/raw_package_testing.h"
 #include "vfs/v_file_sys.h"
 
 namespace pelmo::vfs {

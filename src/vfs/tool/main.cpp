@@ -13,10 +13,10 @@
 #include <string_view>
 #include <vector>
 
+#include "package/error.h"
+#include "package/path.h"
 #include "platform/file.h"
 #include "platform/text.h"
-#include "vfs/error.h"
-#include "vfs/path.h"
 #include "vfs/v_file_sys.h"
 #include "vfs/vfs_helper.h"
 

@@ -1,0 +1,138 @@
+#include "codec/json.h"
+
+#include <json/reader.h>
+#include <json/writer.h>
+
+#include <exception>
+#include <memory>
+#include <optional>
+#include <utility>
+
+#include "codec/text_number.h"
+
+namespace pelmo {
+namespace {
+
+const Json::CharReaderBuilder& Reader() {
+  static const auto& builder = *[] {
+    auto* made = new Json::CharReaderBuilder;
+    (*made)["collectComments"] = false;
+    return made;
+  }();
+  return builder;
+}
+
+const Json::StreamWriterBuilder& Writer() {
+  static const auto& builder = *[] {
+    auto* made = new Json::StreamWriterBuilder;
+    (*made)["indentation"] = "";
+    (*made)["commentStyle"] = "None";
+    (*made)["emitUTF8"] = true;
+    return made;
+  }();
+  return builder;
+}
+
+const Json::Value* FindMember(const Json::Value& object, std::string_view name) {
+  return object.isObject() ? object.find(name.data(), name.data() + name.size()) : nullptr;
+}
+
+const Json::Value* FindMemberOrSelf(const Json::Value& value, std::string_view name) {
+  return name.empty() ? &value : FindMember(value, name);
+}
+
+// What a value says as each type; nothing when it is of another.
+
+std::optional<uint32_t> AsUInt(const Json::Value& value) {
+  return value.isUInt() ? std::optional(value.asUInt()) : std::nullopt;
+}
+
+std::optional<bool> AsBool(const Json::Value& value) {
+  return value.isBool() ? std::optional(value.asBool()) : std::nullopt;
+}
+
+std::optional<std::string> AsString(const Json::Value& value) {
+  return value.isString() ? std::optional(value.asString()) : std::nullopt;
+}
+
+/// Characters behind the digits are passed over, and digits beyond 64 bits give the largest
+/// number; but a zero is only the text "0", so that no other text becomes one.
+std::optional<uint64_t> AsDecimalText(const Json::Value& value) {
+  const auto text = AsString(value);
+  const auto number = text ? ReadLeadingNumber(*text) : std::nullopt;
+  if (!number || (number->value == 0 && text != "0")) return std::nullopt;
+  return number->value;
+}
+
+std::optional<uint64_t> AsUInt64(const Json::Value& value) {
+  return value.isUInt64() ? std::optional<uint64_t>(value.asUInt64()) : AsDecimalText(value);
+}
+
+template <typename T>
+bool Store(std::optional<T> value, T* out) {
+  if (value && out) *out = *std::move(value);
+  return value.has_value();
+}
+
+template <typename T>
+bool Get(const Json::Value& object, std::string_view name, bool if_missing, T* out,
+         std::optional<T> (*convert)(const Json::Value&)) {
+  const Json::Value* member = FindMember(object, name);
+  return member ? Store(convert(*member), out) : if_missing;
+}
+
+template <typename T>
+bool Read(const Json::Value& object, std::string_view name, T* out,
+          std::optional<T> (*convert)(const Json::Value&)) {
+  const Json::Value* member = FindMemberOrSelf(object, name);
+  return member && Store(convert(*member), out);
+}
+
+}  // namespace
+
+bool ParseJsonString(std::string_view text, Json::Value* value, std::string* error) {
+  std::string messages;
+  try {
+    Json::Value parsed;
+    const std::unique_ptr<Json::CharReader> reader(Reader().newCharReader());
+    if (reader->parse(text.data(), text.data() + text.size(), &parsed, &messages)) {
+      *value = std::move(parsed);
+      return true;
+    }
+  } catch (const std::exception& e) {  // nested too deeply
+    messages = e.what();
+  }
+  if (error) *error = std::move(messages);
+  return false;
+}
+
+std::string JsonValueToString(const Json::Value& value) {
+  return Json::writeString(Writer(), value);
+}
+
+bool GetJsonUInt64(const Json::Value& object, std::string_view name, bool if_missing,
+                   uint64_t* out) {
+  return Get(object, name, if_missing, out, AsUInt64);
+}
+bool GetJsonUInt(const Json::Value& object, std::string_view name, bool if_missing, uint32_t* out) {
+  return Get(object, name, if_missing, out, AsUInt);
+}
+bool GetJsonBool(const Json::Value& object, std::string_view name, bool if_missing, bool* out) {
+  return Get(object, name, if_missing, out, AsBool);
+}
+bool GetJsonString(const Json::Value& object, std::string_view name, bool if_missing,
+                   std::string* out) {
+  return Get(object, name, if_missing, out, AsString);
+}
+
+bool ReadJsonUInt(const Json::Value& object, std::string_view name, uint32_t* out) {
+  return Read(object, name, out, AsUInt);
+}
+bool ReadJsonUInt64Text(const Json::Value& object, std::string_view name, uint64_t* out) {
+  return Read(object, name, out, AsDecimalText);
+}
+bool ReadJsonString(const Json::Value& object, std::string_view name, std::string* out) {
+  return Read(object, name, out, AsString);
+}
+
+}  // namespace pelmo

@@ -1,0 +1,48 @@
+#include "http/curl_proxy.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/redact.h"
+#include "codec/url.h"
+#include "core/sdk_global.h"
+#include "http/proxy_helper.h"
+
+namespace pelmo {
+
+bool SetCurlProxy(CURL* easy, const std::string& url) {
+  ORVA_LOG(kTrace, "[OrvaSDKGlobal]SetCurlProxy, url = {}", Redact(url));
+  const std::optional<ProxyInfo> proxy = OrvaSDKGlobal::Instance().GetProxyInfo();
+  if (!proxy) {
+    ORVA_LOG(kError, "[OrvaSDKGlobal]SetCurlProxy, proxy_info_ hasn't been");
+    return false;
+  }
+  if (proxy->scheme.empty() || proxy->host.empty() || proxy->port.empty()) return false;
+
+  const std::string address = proxy->scheme + "://" + proxy->host + ":" + proxy->port;
+  CURLcode code = curl_easy_setopt(easy, CURLOPT_PROXY, address.c_str());
+  if (code == CURLE_OK && !proxy->user_name.empty() && !proxy->password.empty()) {
+    // libcurl decodes the two.
+    const std::string login =
+        Common::UrlEncode(proxy->user_name) + ":" + Common::UrlEncode(proxy->password);
+    code = curl_easy_setopt(easy, CURLOPT_PROXYUSERPWD, login.c_str());
+  }
+  return code == CURLE_OK;
+}
+
+void SetSystemProxy(CURL* easy, const std::string& url) {
+  const std::string root = OrvaSDKGlobal::GetRootUrl(url);
+  const std::string& server = root.empty() ? url : root;
+  std::vector<std::string> proxies;
+  OrvaProxyHelper::Instance().GetProxyForUrl(server, &proxies);
+  ORVA_LOG(kTrace,
+           "[OrvaSDKGlobal][SetSystemProxy] proxys size:{}, url:{}, url_tmp:{}, use_root_url:{}",
+           proxies.size(), Redact(url), Redact(server), true);
+
+  auto first = std::ranges::find_if(proxies, [](const auto& proxy) { return !proxy.empty(); });
+  if (first == proxies.end()) return;
+  const bool success = curl_easy_setopt(easy, CURLOPT_PROXY, first->c_str()) == CURLE_OK;
+  ORVA_LOG(kTrace, "[OrvaSDKGlobal][SetSystemProxy] set_proxy_ok:{:d}, url:{}", success, *first);
+}
+
+}  // namespace pelmo

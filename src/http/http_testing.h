@@ -1,0 +1,58 @@
+// A web server for tests.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <thread>
+
+#include "base/common.h"
+#include "platform/process.h"
+
+namespace pelmo {
+
+/// See http_test_server.py. Its certificate is trusted, if no transfer came before it.
+class HttpTestServer {
+ public:
+  /// On one port of all these addresses.
+  explicit HttpTestServer(const std::string& addresses = "127.0.0.1")
+      : folder_(testing::TempDir() + "orva_http_" + std::to_string(platform::CurrentProcessId())) {
+    std::filesystem::create_directories(folder_);
+    setenv("SSL_CERT_FILE", certificate().c_str(), 1);
+    const std::string program = ORVA_SANDBOX "/../src/http/http_test_server.py";
+    input_ =
+        popen(("exec /usr/bin/python3 " + program + " " + folder_ + " " + addresses).c_str(), "w");
+    while (!std::filesystem::exists(folder_ + "/port")) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    port_ = Common::ReadFileToString(folder_ + "/port");
+  }
+  ~HttpTestServer() {
+    pclose(input_);
+    std::filesystem::remove_all(folder_);
+  }
+  HttpTestServer(const HttpTestServer&) = delete;
+  HttpTestServer& operator=(const HttpTestServer&) = delete;
+
+  const std::string& port() const { return port_; }
+  std::string certificate() const { return folder_ + "/certificate.pem"; }
+  std::string key() const { return folder_ + "/key.pem"; }
+
+  std::string Url(const std::string& path) const { return "http://127.0.0.1:" + port_ + path; }
+  /// Where the server says just this.
+  std::string Saying(std::string_view reply) const {
+    return Url("/say?" + Common::UrlEncode(reply));
+  }
+
+ private:
+  const std::string folder_;
+  std::string port_;
+  FILE* input_;
+};
+
+}  // namespace pelmo

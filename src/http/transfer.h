@@ -1,0 +1,66 @@
+// One HTTP transfer, the way every part of the library makes them: http and https only, the
+// server's certificate always checked, the library's own choice of proxy and never the
+// environment's, and an end at once when the library stops.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <span>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "tasks/stop.h"
+
+namespace pelmo {
+
+struct TransferRequest {
+  std::string url;
+  bool post = false;
+  std::string_view body;             // of a POST; must stay until the transfer ends
+  std::vector<std::string> headers;  // whole lines without their ends
+  std::string cookie;
+
+  /// "HOST:PORT:ADDRESS:PORT": connects to the second pair where the first is meant. The URL, the
+  /// host's name towards the server and the check of its certificate stay as they are.
+  std::string connect_to;
+
+  bool follow_redirects = true;
+  bool client_certificate = false;  // shows the one of `OrvaSDKGlobal`
+  /// Goes through the machine's proxy, where it has one for the address. Otherwise only the one of
+  /// `OrvaSDKGlobal` counts.
+  bool system_proxy = false;
+  std::chrono::milliseconds connect_limit{15'000};
+  std::chrono::milliseconds total_limit{30'000};
+  uint64_t largest_reply = 256 << 20;
+};
+
+struct TransferResult {
+  int code = 0;    // of libcurl; 0 when a reply came, whatever its status
+  int status = 0;  // of HTTP; 0 when none came
+  std::string body;
+  /// All lines as received, with their ends; each response of a redirect chain begins with its
+  /// status line.
+  std::vector<std::string> header_lines;
+  std::string effective_url;
+  std::string error;          // what went wrong, for the log
+  bool proxy_failed = false;  // the library's proxy could not be used: the transfer went without
+  std::chrono::microseconds connect_time{};
+  std::chrono::microseconds total_time{};
+};
+
+/// Ends at once when `stop` is requested, also while a name is looked up.
+TransferResult Transfer(const TransferRequest& request, std::stop_token stop = LibraryStop());
+
+/// The header of the last response, with the empty line at its end: what stands before it is of
+/// redirects and proxies.
+std::span<const std::string> LastHeader(std::span<const std::string> header_lines);
+
+/// Whether any thread is in a transfer, be it one that the library has left behind.
+bool IsTransferring();
+
+/// libcurl's words for a result code.
+std::string_view TransferErrorText(int code);
+
+}  // namespace pelmo

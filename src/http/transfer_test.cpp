@@ -1,0 +1,165 @@
+#include "http/transfer.h"
+
+#include <curl/curl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "core/sdk_global.h"
+#include "http/http_testing.h"
+
+struct addrinfo;
+
+/// The name server of these tests: it knows no names, and says nothing about "silent.test".
+extern "C" __attribute__((visibility("default"))) int getaddrinfo(const char* name, const char*,
+                                                                  const addrinfo*, addrinfo**) {
+  constexpr int kNoSuchName = -2;
+  if (std::string_view(name) == "silent.test") std::this_thread::sleep_for(std::chrono::hours(1));
+  return kNoSuchName;
+}
+
+namespace pelmo {
+namespace {
+
+using std::chrono::milliseconds;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+constexpr milliseconds kAtOnce{1000};
+
+struct Outcome {
+  TransferResult result;
+  milliseconds time;
+};
+
+Outcome Time(const TransferRequest& request, std::stop_token stop = {}) {
+  const auto start = std::chrono::steady_clock::now();
+  TransferResult result = Transfer(request, stop);
+  return {result,
+          std::chrono::duration_cast<milliseconds>(std::chrono::steady_clock::now() - start)};
+}
+
+TEST(Transfer, EndsAtOnceWhenItIsStopped) {
+  const HttpTestServer server;
+  for (const std::string& url : {server.Url("/hang"), std::string("http://silent.test/")}) {
+    std::stop_source stop;
+    std::thread stopper([&] {
+      std::this_thread::sleep_for(milliseconds(50));
+      stop.request_stop();
+    });
+    const auto [result, time] = Time({.url = url}, stop.get_token());
+    EXPECT_EQ(result.code, CURLE_ABORTED_BY_CALLBACK) << url;
+    EXPECT_LT(time, kAtOnce) << url;
+    stopper.join();
+    EXPECT_EQ(Time({.url = url}, stop.get_token()).result.code, CURLE_ABORTED_BY_CALLBACK) << url;
+  }
+}
+
+TEST(Transfer, KeepsItsLimits) {
+  const HttpTestServer server;
+  for (const std::string& url : {server.Url("/hang"), std::string("http://silent.test/")}) {
+    const auto [result, time] = Time({.url = url, .total_limit = milliseconds(50)});
+    EXPECT_EQ(result.code, CURLE_OPERATION_TIMEDOUT) << url;
+    EXPECT_LT(time, kAtOnce) << url;
+  }
+}
+
+TEST(Transfer, TakesNoBadReply) {
+  const HttpTestServer server;
+  const std::string many_lines = [] {
+    std::string lines = "HTTP/1.1 200 OK\r\n";
+    for (int i = 0; i < 30; ++i) lines += "X: " + std::string(50'000, 'x') + "\r\n";
+    return lines + "\r\n";
+  }();
+  const struct {
+    std::string reply;
+    int code;
+    std::string body;
+  } cases[] = {
+      {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n12345", CURLE_OK, "12345"},
+      {"HTTP/1.1 200 OK\r\n\r\n123456", CURLE_WRITE_ERROR, ""},  // more than we want
+      {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n123", CURLE_PARTIAL_FILE, "123"},
+      {"", CURLE_GOT_NOTHING, ""},
+      {"hello", CURLE_UNSUPPORTED_PROTOCOL, ""},
+      {many_lines, CURLE_RECV_ERROR, ""},
+      {"HTTP/1.1 302 Found\r\nLocation: file:///etc/hosts\r\n\r\n", CURLE_UNSUPPORTED_PROTOCOL, ""},
+  };
+  for (const auto& [reply, code, body] : cases) {
+    const TransferResult result = Transfer({.url = server.Url("/say"),
+                                            .post = true,
+                                            .body = reply,
+                                            .headers = {"Expect:"},
+                                            .largest_reply = 5});
+    EXPECT_EQ(result.code, code) << reply.substr(0, 100) << result.error;
+    EXPECT_EQ(result.body, body) << reply.substr(0, 100);
+  }
+  EXPECT_EQ(Transfer({.url = "file:///etc/hosts"}).code, CURLE_UNSUPPORTED_PROTOCOL);
+}
+
+TEST(Transfer, TrustsOnlyCertificatesForTheHost) {
+  const HttpTestServer server("127.0.0.1 127.0.0.4");
+  const std::string port = server.port();
+  EXPECT_EQ(Transfer({.url = "https://localhost:" + port}).status, 200);
+  EXPECT_EQ(Transfer({.url = "https://127.0.0.1:" + port}).code, CURLE_PEER_FAILED_VERIFICATION);
+
+  const std::string to_address = ":" + port + ":127.0.0.4:" + port;
+  const TransferResult result =
+      Transfer({.url = "https://orva.test:" + port, .connect_to = "orva.test" + to_address});
+  EXPECT_EQ(result.status, 200) << result.error;
+  EXPECT_THAT(result.header_lines, testing::Contains("X-Address: 127.0.0.4\r\n"));
+  EXPECT_EQ(
+      Transfer({.url = "https://other.test:" + port, .connect_to = "other.test" + to_address}).code,
+      CURLE_PEER_FAILED_VERIFICATION);
+}
+
+TEST(Transfer, TrustsNoStranger) {
+  const HttpTestServer server;
+  setenv("SSL_CERT_FILE", "/dev/null", 1);
+  EXPECT_EQ(Transfer({.url = "https://localhost:" + server.port()}).code,
+            CURLE_PEER_FAILED_VERIFICATION);
+}
+
+TEST(Transfer, ShowsACertificateWhenAskedTo) {
+  const HttpTestServer server("127.0.0.1 --ask-certificate");
+  TransferRequest request{.url = "https://localhost:" + server.port()};
+  EXPECT_NE(Transfer(request).status, 200);
+  request.client_certificate = true;
+  EXPECT_NE(Transfer(request).status, 200) << "there is none yet";
+  OrvaSDKGlobal::Instance().SetCertificateInfo(
+      {.certificate_file = server.certificate(), .key_file = server.key()});
+  EXPECT_EQ(Transfer(request).status, 200);
+}
+
+TEST(Transfer, GoesThroughTheProxiesThatWeChoose) {
+  const HttpTestServer proxy;
+  TransferRequest request{.url = "http://far.test/page"};
+  setenv("http_proxy", proxy.Url("").c_str(), 1);
+  setenv("no_proxy", "*", 1);
+  EXPECT_EQ(Transfer(request).code, CURLE_COULDNT_RESOLVE_HOST) << "the environment's is not ours";
+
+  request.system_proxy = true;
+  EXPECT_THAT(Transfer(request).body, StartsWith("GET http://far.test/page"));
+  request.system_proxy = false;
+
+  OrvaSDKGlobal::Instance().SetProxyInfo(
+      ProxyInfo{"http", "127.0.0.1", proxy.port(), "user%41", "a:b"});
+  EXPECT_THAT(Transfer(request).body,
+              HasSubstr("Proxy-Authorization: Basic " + Common::Base64Encode("user%41:a:b")));
+
+  OrvaSDKGlobal::Instance().SetProxyInfo(ProxyInfo{});
+  const TransferResult direct = Transfer(request);
+  EXPECT_TRUE(direct.proxy_failed);
+  EXPECT_EQ(direct.code, CURLE_COULDNT_RESOLVE_HOST);
+}
+
+TEST(Transfer, KnowsTheHeaderOfTheLastResponse) {
+  const std::vector<std::string> lines = {"HTTP/1.1 302 Found\r\n", "Location: /\r\n", "\r\n",
+                                          "HTTP/1.1 200 OK\r\n",    "A: b\r\n",        "\r\n",
+                                          "Trailer: c\r\n"};
+  EXPECT_THAT(LastHeader(lines), testing::ElementsAre(lines[3], lines[4], lines[5]));
+  EXPECT_THAT(LastHeader({}), testing::IsEmpty());
+}
+
+}  // namespace
+}  // namespace pelmo

@@ -1,0 +1,25 @@
+#include "package/error.h"
+
+#include <atomic>
+#include <string>
+
+#include "platform/text.h"
+
+namespace pelmo::vfs {
+namespace {
+
+std::atomic<uint32_t> last_error = kErrorNone;
+
+}  // namespace
+
+uint32_t GetLastError() { return last_error; }
+void SetLastError(uint32_t code) { last_error = code; }
+
+void WriteErrorLine(std::string_view text) {
+  constexpr size_t kLongest = 1024;
+  std::u16string line = u"[VFS][ERROR]" + platform::ToWide(text);
+  if (line.size() > kLongest) line.resize(kLongest);
+  platform::DebugOutput(platform::ToUtf8(line));
+}
+
+}  // namespace pelmo::vfs

@@ -1,0 +1,32 @@
+// The tables of a package as they were, in a file beside it while somebody may change the package.
+// A writer that is killed leaves the package marked; the next one to load it puts them back.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string_view>
+
+#include "package/block_area.h"
+#include "package/byte_stream.h"
+#include "package/format.h"
+
+namespace pelmo::vfs {
+
+/// Nothing (last error) when the file is no package of version 2 or later.
+std::optional<PackageHead> ReadPackageHead(const VFS_IO& io);
+
+/// Sets the mark of a package, or of a backup that is not complete, on the medium.
+bool WriteDirtyByte(VFS_IO* io, bool dirty);
+
+/// Hold the result while the package is open, so that nobody else takes the backup's place. Null
+/// when it could not be written, or when another package needs the one that is there.
+std::unique_ptr<VFS_IO> BackUpPackage(std::u16string_view path, const PackageHead& head,
+                                      std::string_view fdt, std::string_view names,
+                                      const BlockRuns& free_runs);
+
+/// Puts back what the backup holds, and removes it. Only a complete backup of this very package
+/// will do.
+bool RepairPackage(std::u16string_view path, const PackageHead& head);
+
+}  // namespace pelmo::vfs
