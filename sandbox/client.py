@@ -2,9 +2,10 @@
 """The platform client: the program beside which games run.
 
   client.py [--wait-for-game] [--hang] [--no-connect] [--no-answers] [--twice] [--no-game-pipe]
+            [--servers URL]
 
-It takes the announcements of games, opens their pipes, answers their requests, and tells each game
-who is signed in. What happens is written to standard output, one JSON object a line. Lines on
+It takes the announcements of games, opens their pipes, answers their requests, tells each game who
+is signed in, and calls the servers for games that cannot reach them. What happens is written to standard output, one JSON object a line. Lines on
 standard input are orders:
 
   {"push": {"cmd": 5, "game_id": "7"}}   sends a message on its own
@@ -28,10 +29,12 @@ import socket
 import struct
 import sys
 import threading
+import urllib.request
 
+from game_pipe import GamePipe
 from service import tea
+from sockets import address, connect, listen, peer
 
-SCOPE = f"{os.environ.get('ORVA_SCOPE') or 'orva'}/{os.getuid()}"
 COPY_DATA, CLIENT_STARTED = 74, 0x401
 TEXT_KEY = b"7.06060608080820"
 FIRST_GAME_PIPE = 1_500_000_000
@@ -41,63 +44,8 @@ ACCOUNT = {"err_code": "0", "pelmo_id": "900001", "orva_id": "700001", "nick_nam
 STATES = [{"game_id": "2000123", "state": 3}, {"game_id": "2000124", "state": 1}]
 
 
-def address(name):
-    return f"\0{SCOPE}/{name}"
-
-
-def connect(name):
-    link = socket.socket(socket.AF_UNIX, socket.SOCK_SEQPACKET)
-    link.connect(address(name))
-    if peer(link)[1] != os.getuid():
-        raise PermissionError("another user's")
-    return link
-
-
-def listen(name):
-    listener = socket.socket(socket.AF_UNIX, socket.SOCK_SEQPACKET)
-    listener.bind(address(name))
-    listener.listen()
-    return listener
-
-
-def peer(link):
-    """Process and user of the other end."""
-    return struct.unpack("3i", link.getsockopt(socket.SOL_SOCKET, socket.SO_PEERCRED, 12))[:2]
-
-
 def report(event, **values):
     print(json.dumps({"event": event, **values}), flush=True)
-
-
-# ---- protocol buffers, as far as a game needs to be told -----------------------------------
-
-def varint(number):
-    out = b""
-    while number > 127:
-        out += bytes([number & 127 | 128])
-        number >>= 7
-    return out + bytes([number])
-
-
-def message(**fields):
-    """Fields are named f1, f2 and so on; numbers, texts and messages."""
-    out = b""
-    for name, value in fields.items():
-        number = int(name[1:])
-        if isinstance(value, int):
-            out += varint(number << 3) + varint(value)
-        else:
-            data = value.encode() if isinstance(value, str) else value
-            out += varint(number << 3 | 2) + varint(len(data)) + data
-    return out
-
-
-def initialize_info(game_id):
-    """Command 100: where the servers are, and who plays."""
-    info = message(f1="127.0.0.1", f2=80, f3=game_id, f4=int(ACCOUNT["orva_id"]),
-                   f6=int(ACCOUNT["pelmo_id"]), f15=ACCOUNT["nick_name"], f18=1024, f23="en_US",
-                   f33="", f38="--from=client")
-    return message(f1=100, f2=info)
 
 
 # ---- one game --------------------------------------------------------------------------------
@@ -153,20 +101,37 @@ class Game(threading.Thread):
         """The game opens this pipe once the link is up."""
         for _ in range(100):
             try:
-                pipe = connect(f"pipe/orva_pipe_{FIRST_GAME_PIPE + self.process}")
+                pipe = GamePipe(FIRST_GAME_PIPE + self.process)
                 break
             except OSError:
                 threading.Event().wait(0.05)
         else:
             return report("no game pipe", process=self.process)
-        body = initialize_info(self.game_id)
-        pipe.send(struct.pack("<2I", len(body), 0) + body)
+        pipe.send(cmd="ORVA_TG_GAME_INITIALIZE_INFO", initialize_info={
+            "orva_ip": "127.0.0.1", "orva_port": 80, "game_id": self.game_id, "quota": 1024,
+            "orva_id": int(ACCOUNT["orva_id"]), "hvb_id": int(ACCOUNT["pelmo_id"]),
+            "nick_name": ACCOUNT["nick_name"], "platform_language": "en_US", "launch_command_line": "--from=client"})
         report("game pipe", process=self.process)
         try:
-            while data := pipe.recv(102400):
-                report("package", size=len(data))
+            while package := pipe.receive():
+                report("package", cmd=package["cmd"])
+                if "cs_protocol_request" in package:
+                    threading.Thread(target=self.relay, args=(pipe, package["cs_protocol_request"]), daemon=True).start()
         except OSError:
             pass
+
+    def relay(self, pipe, call):
+        """Makes a call to the servers for a game that cannot reach them."""
+        answer = {"game_id": call["game_id"], "user_data": call["user_data"], "result": 1}
+        headers = dict(re.split(": *", line, maxsplit=1) for line in call["heads"])
+        request = urllib.request.Request(f"{self.options.servers}/api/api_orva/rpc/orva.{call['method']}", call["data"],
+                                         headers)
+        try:
+            with urllib.request.urlopen(request, timeout=15) as reply:
+                answer.update(result=0, data=reply.read())
+        except OSError as error:
+            report("no reply", method=call["method"], reason=str(error))
+        pipe.send(cmd="ORVA_TG_CS_PROTOCOL_REPONSE", cs_protocol_reponse=answer)
 
     def obey(self, order):
         if "push" in order:
@@ -217,7 +182,7 @@ def serve_window(link, options, games):
 def running_games():
     """The windows of games that are there already."""
     with open("/proc/net/unix", encoding="utf-8", errors="replace") as table:
-        return set(re.findall(rf"@{re.escape(SCOPE)}/(window/static/PLATFORM_SDK_SELF_WND_\d+)$", table.read(), re.M))
+        return set(re.findall(rf"@{re.escape(address('')[1:])}(window/static/PLATFORM_SDK_SELF_WND_\d+)$", table.read(), re.M))
 
 
 def tell_running_games():
@@ -234,6 +199,7 @@ def main():
     for switch in ("--until-input-ends", "--wait-for-game", "--hang", "--no-connect", "--no-answers", "--twice",
                    "--no-game-pipe"):
         parser.add_argument(switch, action="store_true")
+    parser.add_argument("--servers", metavar="URL", default="http://127.0.0.1")
     options = parser.parse_args()
 
     games, current = queue.Queue(), []

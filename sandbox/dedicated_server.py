@@ -15,7 +15,8 @@ import os
 import sys
 import threading
 
-from game_pipe import SCOPE, GamePipe
+from game_pipe import GamePipe
+from sockets import SCOPE
 
 
 def report(event, **values):

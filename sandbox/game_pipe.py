@@ -6,14 +6,12 @@
 
 docs/processes.md describes the frames.
 """
-import os
 import pathlib
-import socket
 import struct
 
 from service.wire import Schemas
+from sockets import connect
 
-SCOPE = os.environ.get("ORVA_SCOPE") or "orva"
 PACKAGE = "orva.orva_game_protocol.OrvaGameMessage"
 LARGEST_FRAME = 102_400
 SCHEMAS = pathlib.Path(__file__).resolve().parent.parent / "schemas"
@@ -22,8 +20,7 @@ SCHEMAS = pathlib.Path(__file__).resolve().parent.parent / "schemas"
 class GamePipe:
     def __init__(self, pipe_id):
         self.schemas = Schemas(SCHEMAS)
-        self.socket = socket.socket(socket.AF_UNIX, socket.SOCK_SEQPACKET)
-        self.socket.connect(f"\0{SCOPE}/{os.getuid()}/pipe/orva_pipe_{pipe_id}")
+        self.socket = connect(f"pipe/orva_pipe_{pipe_id}")
 
     def send(self, **package):
         body = self.schemas.encode(PACKAGE, package)

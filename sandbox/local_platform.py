@@ -54,8 +54,9 @@ class Platform:
         self.web = f"http://127.0.0.1:{self.ports['port']}"
         self.write_settings(settings)
         self.environment = dict(os.environ, ORVA_SCOPE=f"orva-{os.getpid()}")
-        self.client = subprocess.Popen(["/usr/bin/python3", HERE / "client.py", "--wait-for-game"],
-                                       env=self.environment, stdin=subprocess.PIPE, stdout=subprocess.DEVNULL)
+        self.client = subprocess.Popen(["/usr/bin/python3", HERE / "client.py", "--wait-for-game",
+                                        "--servers", self.web], env=self.environment,
+                                       stdin=subprocess.PIPE, stdout=subprocess.DEVNULL)
 
     def write_settings(self, settings):
         values = {"log.level": "1", "service.host": "127.0.0.1", "service.port": self.ports["port"],

@@ -6,7 +6,6 @@
 
 #include <chrono>
 #include <functional>
-#include <future>
 #include <thread>
 
 #include "codec/json.h"
@@ -189,37 +188,13 @@ TEST(Service, SendsBlocksOfFilesInTheClearAndProven) {
   EXPECT_EQ(downloaded.data(), std::string(99, 'x'));
 }
 
-/// The platform client, as far as it forwards calls.
-class Relay final : public ICsProtocolMessage {
- public:
-  uint32_t SendRequest(const std::string& method, const std::string& body,
-                       const std::vector<std::string>& headers, Completion completion) override {
-    worker_ = std::async(std::launch::async, [=, this] {
-      const std::string url = web + "/api/api_orva/rpc/orva." + method;
-      const TransferResult result =
-          Transfer({.url = url, .post = true, .body = body, .headers = headers});
-      const CsProtocolReply reply{.tag = 1, .data = result.body};
-      completion(&reply);
-    });
-    return 1;
-  }
-  void RemoveRequest(uint32_t) override {}
-
- private:
-  std::future<void> worker_;
-};
-
 TEST(Service, ComesThroughThePlatformClientWhenNoAddressAnswers) {
-  // The sandbox's client opens a way of its own first.
-  std::shared_ptr<ICsProtocolMessage> own;
-  ASSERT_TRUE(PumpUntil([&] { return (own = ServiceInvoke::GetCsProtocolMessage()) != nullptr; }));
-  ServiceInvoke::SetCsProtocolMessage(std::make_shared<Relay>());
+  ASSERT_TRUE(PumpUntil([] { return ServiceInvoke::GetCsProtocolMessage() != nullptr; }));
   SetFaults(
       R"([{"do": "refuse", "address": "127.0.0.2"}, {"do": "refuse", "address": "127.0.0.3"}])");
   uint64_t account = 0;
   const InvokeResult result = GetHvbid(&account, {});
   SetFaults("[]");
-  ServiceInvoke::SetCsProtocolMessage(own);
   EXPECT_EQ(account, kAccount);
   EXPECT_EQ(result.error, 1030007u);  // such replies have no headers
 }
