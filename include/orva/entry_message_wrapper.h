@@ -17,12 +17,13 @@ class IOrvaEntryMessageWrapper : public IOrvaComponent {
   virtual bool IsValid() = 0;
   virtual std::uint32_t GetErrorCode() = 0;
 
-  /// What to send, as a POST.
+  /// What to post to "/api/api_orva/rpc/orva.METHOD" on the platform's servers; a method below
+  /// "/web/data_filter" has the address "/api/api_orva" and its name.
   virtual const OrvaArray<OrvaBaseString>& GetHeaders() = 0;
   virtual const OrvaBaseString& GetBody() = 0;
 
-  /// Gives the reply's plain body. `code` becomes 0 for a reply that came in the clear and is
-  /// proven, else it stays as it was; it may be null.
+  /// Gives the reply's plain body. `code` becomes 0 for a reply that came in the clear, else it
+  /// stays as it was; it may be null.
   virtual bool UnpackResponse(const OrvaArray<OrvaBaseString>& headers, const OrvaBaseString& body,
                               OrvaBaseString* plain, std::uint32_t* code) = 0;
 

@@ -46,6 +46,16 @@ struct OrvaQueryUniversalProtoResult {
   OrvaBaseString data;  // the reply's body
 };
 
+/// A call to the platform's servers that this program shall make, for a game or for the library.
+/// Post `data` with the header lines `heads`, and hand the reply's body, as it came, to
+/// `OnCsProtocolQueryTaskResponse`.
+struct OrvaCsProtocolQueryTask : OrvaEvent<kOrvaCsProtocolQueryTask> {
+  OrvaBaseString method;
+  OrvaBaseString data;
+  OrvaArray<OrvaBaseString> heads;
+  std::uint32_t event_tag = 0;
+};
+
 struct PlayerPersonalInfo {
   OrvaID orva_id = 0;
   /// `kErrorPlayerUserNotFriend` and `kErrorPlayer` come without the rest.
@@ -105,7 +115,8 @@ class IQueryProtocolMgr {
 
   /// Whether the player wishes to play a game. The servers are asked until they know of a wish.
   virtual OrvaResult SyncQuerySubscribeWishPlayState(OrvaGameID game_id, bool* is_subscribed) = 0;
-  /// The address of the wishes, with its query.
+  /// The address of the wishes, with its query. It names a player: give the next one's when
+  /// another player signs in.
   virtual void SetQuerySubscribeStateUrl(const OrvaBaseString& url) = 0;
 
   virtual OrvaResult SyncQueryPlayerBannedStatus(OrvaGameID game_id, OrvaID orva_id,

@@ -9,6 +9,7 @@
 #include "core/sdk_global.h"
 #include "link/named_pipe_mgr.h"
 #include "orva/callback_mgr.h"
+#include "orva/query_protocol_mgr.h"
 #include "platform/clock.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 #include "service/service_invoke.h"

@@ -9,20 +9,9 @@
 #include <vector>
 
 #include "link/game_pipe.h"
-#include "orva/array.h"
-#include "orva/event.h"
 #include "service/cs_protocol.h"
 
 namespace pelmo {
-
-/// On the platform's side: a call for the platform client to make. It hands the answer back with
-/// `CsProtocolAdaptor::OnOrvaCsProtocolQueryTaskReponse`.
-struct OrvaCsProtocolQueryTask : OrvaEvent<kOrvaCsProtocolQueryTask> {
-  OrvaBaseString method;
-  OrvaBaseString data;
-  OrvaArray<OrvaBaseString> heads;
-  std::uint32_t event_tag = 0;
-};
 
 class IOrvaCsProtocolAdaptor : public ICsProtocolMessage {
  public:

@@ -6,22 +6,6 @@
 #include "service/appstore_info.h"
 
 namespace pelmo {
-namespace {
-
-/// The value of the first header of that name.
-std::optional<std::string> FindHeader(const OrvaArray<OrvaBaseString>& headers,
-                                      std::string_view name) {
-  for (std::string_view line : headers) {
-    const size_t colon = line.find(':');
-    if (colon == line.npos || LowerCase(line.substr(0, colon)) != LowerCase(name)) continue;
-    line.remove_prefix(colon + 1);
-    if (line.starts_with(' ')) line.remove_prefix(1);
-    return std::string(line);
-  }
-  return std::nullopt;
-}
-
-}  // namespace
 
 std::optional<OrvaServiceGameTicket> GetGameTicket(OrvaGameID game_id) {
   OrvaServiceGameTicket ticket;
@@ -76,12 +60,12 @@ bool OrvaEntryMessageWrapper::UnpackResponse(const OrvaArray<OrvaBaseString>& he
 uint32_t OrvaEntryMessageWrapper::Unpack(const OrvaArray<OrvaBaseString>& headers,
                                          const OrvaBaseString& body, OrvaBaseString* plain) const {
   if (plain == nullptr) return kClientInvalidParameter;
-  plain->clear();
-  if (pack_->error() != 0) return kClientNoAuthentication;
   std::string text;
   const uint32_t error =
-      pack_->Unpack(std::string(body), FindHeader(headers, "X-Orva-Credential"), &text);
-  if (error == 0) *plain = text;
+      pack_->error() != 0
+          ? kClientNoAuthentication
+          : pack_->Unpack(std::string(body), FindHeader(headers, "X-Orva-Credential"), &text);
+  *plain = text;  // not before: it may be `body`
   return error;
 }
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "http/http_text.h"
 #include "orva/share/proto/cs/orva_id_message.pb.h"
 #include "orva/share/proto/cs/storage_message.pb.h"
 #include "query/query_testing.h"
@@ -49,7 +50,8 @@ struct Reply {
   OrvaBaseString body;
 };
 
-/// As the program does it that holds the wrapper.
+/// As the program does it that holds the wrapper. Some servers write the names of headers in small
+/// letters.
 Reply Send(const std::string& path, IOrvaEntryMessageWrapper& wrapper) {
   std::vector<std::string> headers;
   for (const OrvaBaseString& line : wrapper.GetHeaders()) headers.emplace_back(line);
@@ -59,8 +61,10 @@ Reply Send(const std::string& path, IOrvaEntryMessageWrapper& wrapper) {
                                           .headers = headers});
   EXPECT_EQ(result.status, 200) << result.body;
   Reply reply{.body = result.body};
-  for (const std::string& line : result.header_lines) {
-    reply.headers.PushBack(line.substr(0, line.find("\r\n")));
+  for (std::string line : result.header_lines) {
+    line.resize(line.find("\r\n"));
+    const size_t name_end = std::min(line.find(':'), line.size());
+    reply.headers.PushBack(LowerCase(line.substr(0, name_end)) + line.substr(name_end));
   }
   return reply;
 }
@@ -111,7 +115,8 @@ TEST(EntryMessageWrapper, TakesOnlyTheReplyToItsRequest) {
   OrvaEntryMessageWrapper under_other_key(kGetHvbid, AskForAccount(), 0);
   EXPECT_FALSE(under_other_key.UnpackResponse(reply.headers, reply.body, &plain, nullptr));
   EXPECT_FALSE(first.UnpackResponse(reply.headers, reply.body, nullptr, nullptr));
-  EXPECT_TRUE(first.UnpackResponse(reply.headers, reply.body, &plain, nullptr));
+  EXPECT_TRUE(first.UnpackResponse(reply.headers, reply.body, &reply.body, nullptr));
+  EXPECT_EQ(AccountIn(reply.body), kAccount) << "in place";
 
   ::orva::DownLoadFileRequest download;
   download.mutable_stamp();

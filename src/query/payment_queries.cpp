@@ -38,10 +38,10 @@ std::optional<std::array<uint32_t, count>> ReadNumbers(
 }
 
 /// Never half a text: what is too long is left out, and the result says so.
-std::string ToResultJson(const char* name, const Json::Value& info, int32_t result) {
+std::string ToResultJson(const char* name, const Json::Value& info, uint32_t result) {
   Json::Value root;
   root[name] = info;
-  root["result"] = static_cast<uint32_t>(result);
+  root["result"] = result;
   std::string text = JsonValueToString(root);
   return text.size() <= kLongestResult ? text : ToResultJson(name, "", kErrorBufferTooSmall);
 }
@@ -120,22 +120,24 @@ void QueryProtocolMgrImpl::OnOrvaCallResult(uint32_t event_id, void* result, uin
 }
 
 void QueryProtocolMgrImpl::OnPayProductRequest(const OrvaPayProductResponse& response) {
-  ORVA_LOG(kTrace, "[QueryProtocolMgr]OnPayProductRequest, result = [{}]", response.result);
+  const auto result = static_cast<uint32_t>(response.result);
+  ORVA_LOG(kTrace, "[QueryProtocolMgr]OnPayProductRequest, result = [{}]", result);
   Json::Value pay_url = "";
-  if (response.result == 0) {
+  if (result == 0) {
     pay_url = std::string(response.url_params);
   } else {
-    ORVA_LOG(kError, "[QueryProtocolMgr]OnPayProductRequest, rsp is invalid[{}]", response.result);
+    ORVA_LOG(kError, "[QueryProtocolMgr]OnPayProductRequest, rsp is invalid[{}]", result);
   }
   Deliver<OrvaPayProductResult>("OnPayProductRequest", kOrvaPayProductResult,
                                 &pay_product_task_map_, response.tag,
-                                ToResultJson("pay_url", pay_url, response.result));
+                                ToResultJson("pay_url", pay_url, result));
 }
 
 void QueryProtocolMgrImpl::OnQueryOrderStatus(const OrvaQueryOrderStatusResponse& response) {
-  ORVA_LOG(kTrace, "[QueryProtocolMgr]OnQueryOrderStatus, result = [{}]", response.result);
+  const auto result = static_cast<uint32_t>(response.result);
+  ORVA_LOG(kTrace, "[QueryProtocolMgr]OnQueryOrderStatus, result = [{}]", result);
   Json::Value order_info = "";
-  if (response.result == 0) {
+  if (result == 0) {
     order_info = Json::objectValue;
     order_info["token_id"] = std::string(response.token_id);
     order_info["status"] = static_cast<int32_t>(response.payment_state);
@@ -145,7 +147,7 @@ void QueryProtocolMgrImpl::OnQueryOrderStatus(const OrvaQueryOrderStatusResponse
   }
   Deliver<OrvaQueryOrderStatusResult>("OnQueryOrderStatus", kOrvaQueryOrderStatusResult,
                                       &query_order_status_task_map_, response.tag,
-                                      ToResultJson("order_info", order_info, response.result));
+                                      ToResultJson("order_info", order_info, result));
 }
 
 template <class Record>

@@ -87,6 +87,10 @@ TEST(PlayerQueries, TellWhoeverWaits) {
       << "nobody is signed in";
   CommonInfo::Instance().SetLongValue(LongKey::kPlayer, kAda);
   EXPECT_EQ(queries.SyncGetPlayersInfo(asked, nullptr, false), kErrorInvalidParam);
+  EXPECT_EQ(queries.SyncGetPlayersInfo({}, &players, false), kErrorInvalidParam);
+  OrvaArray<OrvaID> too_many;
+  too_many.resize(51);
+  EXPECT_EQ(queries.SyncGetPlayersInfo(too_many, &players, false), kErrorInvalidParam);
 
   const std::string expected = "700003 0 3 Chloé\n12 0 2 Björn\n700003 0 3 Chloé\n";
   EXPECT_EQ(queries.SyncGetPlayersInfo(asked, &players, false), kSuccess);

@@ -42,9 +42,9 @@ ServiceRequestPack::ServiceRequestPack(const std::string& method, std::string bo
 
 uint32_t ServiceRequestPack::Pack(const std::string& method, std::string body) {
   if (ServiceInvoke::IsOfflineMode()) return kClientOffline;
-  if (body.empty() || !IsMethodName(method)) return kClientInvalidParameter;
   std::string credential = authentication_.GetCredential(body.size());
   if (credential.empty()) return kClientNoCredential;
+  if (body.empty() || !IsMethodName(method)) return kClientInvalidParameter;
 
   if (kind_ == BodyKind::kEnciphered) {
     std::optional<std::string> enciphered = authentication_.EncryptBody(body);

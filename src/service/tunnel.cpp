@@ -147,17 +147,9 @@ bool HttpTunnel::RequestHttp(const std::string& address, std::string_view body,
 }
 
 bool HttpTunnel::GetResponseHeader(std::string_view name, std::string* value) const {
-  for (const std::string& line : response_headers_) {
-    size_t colon = line.find(':');
-    if (colon == line.npos || LowerCase(line.substr(0, colon)) != LowerCase(name)) continue;
-    if (value != nullptr) {
-      size_t start = colon + 1;
-      if (start < line.size() && line[start] == ' ') ++start;
-      *value = line.substr(start);
-    }
-    return true;
-  }
-  return false;
+  const std::optional<std::string> found = FindHeader(response_headers_, name);
+  if (found && value != nullptr) *value = *found;
+  return found.has_value();
 }
 
 }  // namespace pelmo
