@@ -1,20 +1,15 @@
 #!/usr/bin/python3
 """The platform client: the program beside which games run.
 
-  client.py [--wait-for-game] [--hang] [--no-connect] [--no-answers] [--twice] [--no-game-pipe]
-            [--servers URL]
-
 It takes the announcements of games, opens their pipes, answers their requests, tells each game who
-is signed in, and calls the servers for games that cannot reach them. What happens is written to standard output, one JSON object a line. Lines on
-standard input are orders:
+is signed in, and calls the servers for games that cannot reach them. What happens is written to
+standard output, one JSON object a line. Lines on standard input are orders:
 
   {"push": {"cmd": 5, "game_id": "7"}}   sends a message on its own
   {"text": "..."}                        sends any text as a message
   {"length": 131073}                     announces a message of that length
   {"close": true}                        closes the link
   {"die": true}                          kills the client
-
-With --until-input-ends the client dies with its input; with --hang it is there, but takes nothing.
 
 docs/processes.md says how programs find each other.
 """
@@ -195,11 +190,15 @@ def tell_running_games():
 
 
 def main():
-    parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawTextHelpFormatter)
-    for switch in ("--until-input-ends", "--wait-for-game", "--hang", "--no-connect", "--no-answers", "--twice",
-                   "--no-game-pipe"):
-        parser.add_argument(switch, action="store_true")
-    parser.add_argument("--servers", metavar="URL", default="http://127.0.0.1")
+    parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
+    for switch, meaning in {
+            "--until-input-ends": "end with standard input", "--wait-for-game": "start after the first game",
+            "--hang": "be there, but take nothing", "--no-connect": "do not open the pipes of games",
+            "--no-answers": "do not answer requests", "--twice": "answer each request twice",
+            "--no-game-pipe": "do not open the second pipe, which says who plays"}.items():
+        parser.add_argument(switch, action="store_true", help=meaning)
+    parser.add_argument("--servers", metavar="URL", default="http://127.0.0.1",
+                        help="where the calls go that games cannot make themselves")
     options = parser.parse_args()
 
     games, current = queue.Queue(), []
@@ -220,10 +219,10 @@ def main():
         if options.until_input_ends:
             os._exit(0)
 
+    threading.Thread(target=obey, daemon=True).start()
     while options.wait_for_game and not running_games():
         threading.Event().wait(0.05)
     threading.Thread(target=run_games, daemon=True).start()
-    threading.Thread(target=obey, daemon=True).start()
     window = listen("window/static/PLATFORM_SDK_ORVA_WND")
     report("ready")
     tell_running_games()

@@ -1,13 +1,11 @@
 #!/usr/bin/python3
 """Starts a local platform, runs a program against it, and stops it again.
 
-  local_platform.py [--library FILE] [--set SECTION.KEY=VALUE]... -- PROGRAM [ARGUMENT...]
+The library is put into a folder of its own, with an "orva.cfg" that leads it to this platform.
+In the program's arguments, {library} is the library's path there, {folder} that folder, {web} the
+address of the platform's web server. Several platforms may run side by side.
 
 It fails when the program does, and when a ticket or a key is in the library's log.
-
-The library is put into a folder of its own, with an "orva.cfg" that leads it to this platform.
-In the arguments, {library} is the library's path there, {folder} that folder, {web} the address of
-the platform's web server. Several platforms may run side by side.
 """
 import argparse
 import base64
@@ -16,6 +14,7 @@ import json
 import os
 import pathlib
 import shutil
+import signal
 import subprocess
 import sys
 import tempfile
@@ -37,31 +36,33 @@ def renderings(secret):
 class Platform:
     """The servers and the client of a platform, and the folder in which a game finds the library."""
 
-    def __init__(self, library, settings=()):
-        self.folder = pathlib.Path(tempfile.mkdtemp(prefix="orva-sandbox-"))
+    def __init__(self, library, settings):
+        self.place = tempfile.TemporaryDirectory(prefix="orva-sandbox-", ignore_cleanup_errors=True)
+        self.folder = pathlib.Path(self.place.name)
         self.library = self.folder / "liborva.so"
         try:
             os.link(library, self.library)
         except OSError:  # another file system
             shutil.copy(library, self.library)
-        self.host = subprocess.Popen(
-            ["/usr/bin/python3", HERE / "service_host.py", "--folder", self.folder / "host"],
-            stdout=subprocess.PIPE, text=True)
+        self.environment = dict(os.environ, ORVA_SCOPE=f"orva-{os.getpid()}")
+        self.host = self.start("service_host.py", "--folder", self.folder / "host", stdout=subprocess.PIPE)
         line = self.host.stdout.readline()
         if not line:
             raise SystemExit("local_platform.py: the service host does not start")
         self.ports = json.loads(line)
         self.web = f"http://127.0.0.1:{self.ports['port']}"
         self.write_settings(settings)
-        self.environment = dict(os.environ, ORVA_SCOPE=f"orva-{os.getpid()}")
-        self.client = subprocess.Popen(["/usr/bin/python3", HERE / "client.py", "--wait-for-game",
-                                        "--servers", self.web], env=self.environment,
-                                       stdin=subprocess.PIPE, stdout=subprocess.DEVNULL)
+        self.client = self.start("client.py", "--wait-for-game", "--servers", self.web, stdout=subprocess.DEVNULL)
+
+    def start(self, program, *arguments, stdout):
+        """It ends with this process, however that ends, but not by an interrupt from the keyboard."""
+        return subprocess.Popen(["/usr/bin/python3", HERE / program, "--until-input-ends", *arguments],
+                                env=self.environment, stdin=subprocess.PIPE, stdout=stdout, process_group=0)
 
     def write_settings(self, settings):
         values = {"log.level": "1", "service.host": "127.0.0.1", "service.port": self.ports["port"],
                   "service.ca_file": self.ports["ca_file"], "quality.endpoint": self.web + "/quality"}
-        values.update(item.split("=", 1) for item in settings)
+        values.update(settings)
         sections = {}
         for name, value in values.items():
             section, key = name.split(".", 1)
@@ -70,9 +71,17 @@ class Platform:
         (self.folder / "orva.cfg").write_text(text)
 
     def run(self, command):
-        values = {"library": str(self.library), "folder": str(self.folder), "web": self.web}
-        command = [part.format(**values) for part in command]
-        return subprocess.run(command, env=self.environment).returncode
+        places = {"{library}": self.library, "{folder}": self.folder, "{web}": self.web}
+        for name, value in places.items():
+            command = [part.replace(name, str(value)) for part in command]
+        try:
+            code = subprocess.run(command, env=self.environment).returncode
+        except OSError as error:
+            sys.exit(f"local_platform.py: {command[0]}: {error.strerror}")
+        if code < 0:
+            print(f"local_platform.py: {command[0]}: {signal.strsignal(-code)}", file=sys.stderr)
+            code = 128 - code
+        return code
 
     def log(self):
         """What the games wrote to their log files."""
@@ -87,14 +96,32 @@ class Platform:
         for process in (self.client, self.host):
             process.terminate()
             process.wait()
-        shutil.rmtree(self.folder, ignore_errors=True)
+        self.place.cleanup()
+
+
+def library_file(path):
+    if not os.path.isfile(path):
+        raise argparse.ArgumentTypeError(f"{path} does not exist; ./run builds the library")
+    return path
+
+
+def setting(text):
+    name, equals, value = text.partition("=")
+    if not equals or "." not in name:
+        raise argparse.ArgumentTypeError(f"{text} is not SECTION.KEY=VALUE")
+    return name, value
 
 
 def main():
-    parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawTextHelpFormatter)
-    parser.add_argument("--library", default=HERE.parent / "build" / "liborva.so")
-    parser.add_argument("--set", action="append", default=[], metavar="SECTION.KEY=VALUE")
-    parser.add_argument("command", nargs=argparse.REMAINDER)
+    parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter,
+                                     usage="%(prog)s [OPTION...] -- PROGRAM [ARGUMENT...]")
+    parser.add_argument("--library", type=library_file, default=str(HERE.parent / "build/liborva.so"),
+                        metavar="FILE", help="instead of build/liborva.so")
+    parser.add_argument("--set", type=setting, action="append", default=[], metavar="SECTION.KEY=VALUE",
+                        help='for "orva.cfg"; may be repeated')
+    parser.add_argument("--log", type=argparse.FileType("w", encoding="utf-8"), metavar="FILE",
+                        help="gets the library's log as text")
+    parser.add_argument("command", nargs=argparse.REMAINDER, help=argparse.SUPPRESS)
     arguments = parser.parse_args()
     command = arguments.command[1:] if arguments.command[:1] == ["--"] else arguments.command
     if not command:
@@ -104,13 +131,16 @@ def main():
     try:
         code = platform.run(command)
         log = platform.log()
+        if arguments.log:
+            arguments.log.write(log)
+            print(f"\nThe library's log is in {arguments.log.name}")
         if any(text in log for secret in platform.secrets() for text in renderings(secret)):
-            print("\nlocal_platform.py: the library's log tells a secret", file=sys.stderr)
+            print("local_platform.py: the library's log tells a secret", file=sys.stderr)
             code = code or 1
-        lines = log.strip().splitlines()
-        if lines:
-            print(f"\nThe library's log, deciphered, has {len(lines)} lines. The last ones:")
-            print("\n".join("  " + line for line in lines[-3:]))
+    except log_reader.NotReadable as error:
+        code = f"local_platform.py: {error}"
+    except KeyboardInterrupt:
+        code = 130
     finally:
         platform.stop()
     sys.exit(code)

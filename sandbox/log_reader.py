@@ -1,11 +1,6 @@
 #!/usr/bin/python3
 """Turns a log of the library back into text: a log file or a memory log, also one of a process
 that was killed or is still running. docs/logs.md describes both.
-
-  log_reader.py [--key FILE] LOG
-
-FILE holds the private key that belongs to the setting "public_key_1": PEM, or 64 hex digits.
-Without it the sandbox's keys are used, which belong to the library's defaults.
 """
 import argparse
 import re
@@ -135,7 +130,9 @@ def main():
     parser = argparse.ArgumentParser(
         description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
     parser.add_argument("log", metavar="LOG")
-    parser.add_argument("--key", metavar="FILE")
+    parser.add_argument("--key", metavar="FILE",
+                        help='the private key that belongs to the setting "public_key_1", in PEM or as '
+                             "64 hex digits; without it the sandbox's")
     arguments = parser.parse_args()
     try:
         key = open(arguments.key).read().strip() if arguments.key else None

@@ -1,10 +1,8 @@
 #!/usr/bin/python3
 """The platform's servers on this machine.
 
-  service_host.py --folder FOLDER [--port PORT]... [--address ADDRESS]... [--until-input-ends]
-
-Each port, on each address, speaks http and https. A port 0, the default, is chosen freely. Once it
-listens, one line of JSON on standard output says where:
+Each port, on each address, speaks http and https. Once it listens, one line of JSON on standard
+output says where:
 
   {"port": 40001, "ports": [40001], "addresses": ["127.0.0.1", ...], "ca_file": "FOLDER/ca.pem"}
 
@@ -39,11 +37,11 @@ def make_site():
 
 
 async def main():
-    parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawTextHelpFormatter)
-    parser.add_argument("--folder", type=pathlib.Path, required=True)
-    parser.add_argument("--port", type=int, action="append")
-    parser.add_argument("--address", action="append")
-    parser.add_argument("--until-input-ends", action="store_true")
+    parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
+    parser.add_argument("--folder", type=pathlib.Path, required=True, help="for certificates; made if missing")
+    parser.add_argument("--port", type=int, action="append", help="may be repeated; 0, the default, is any free one")
+    parser.add_argument("--address", action="append", help="may be repeated; 127.0.0.1 to 127.0.0.14 unless given")
+    parser.add_argument("--until-input-ends", action="store_true", help="end with standard input")
     arguments = parser.parse_args()
     ports = arguments.port or [0]
     addresses = arguments.address or [f"127.0.0.{last}" for last in range(1, 15)]

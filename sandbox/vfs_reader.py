@@ -1,10 +1,5 @@
 #!/usr/bin/python3
 """Lists and unpacks archives (docs/archives.md) without the library.
-
-  vfs_reader.py list FILE [--key KEY]
-  vfs_reader.py extract FILE FOLDER [--key KEY]
-
-KEY is the text that the archive was made with; most archives have none.
 """
 import argparse
 import fcntl
@@ -176,11 +171,12 @@ def extract(archive, folder):
 
 def main():
     parser = argparse.ArgumentParser(
-        description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
-    parser.add_argument("command", choices=["list", "extract"])
-    parser.add_argument("file", metavar="FILE")
-    parser.add_argument("folder", metavar="FOLDER", nargs="?")
-    parser.add_argument("--key", default=DEFAULT_KEY)
+        description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter,
+        usage="%(prog)s list FILE [--key KEY]\n       %(prog)s extract FILE FOLDER [--key KEY]")
+    parser.add_argument("command", choices=["list", "extract"], help=argparse.SUPPRESS)
+    parser.add_argument("file", help=argparse.SUPPRESS)
+    parser.add_argument("folder", nargs="?", help=argparse.SUPPRESS)
+    parser.add_argument("--key", default=DEFAULT_KEY, help="the text that the archive was made with, if any")
     arguments = parser.parse_args()
     if (arguments.folder is None) != (arguments.command == "list"):
         parser.error("a folder goes with extract, and only there")

@@ -170,7 +170,7 @@ class GamePipes : public testing::Test {
   }
   static void StartOthers() {
     client_ =
-        std::make_unique<Program>(ORVA_SANDBOX "/client.py --until-input-ends --no-game-pipe");
+        std::make_unique<Program>("'" ORVA_SANDBOX "/client.py' --until-input-ends --no-game-pipe");
     platform_ = std::make_unique<Program>(Address(), program);
   }
   static void SetUpTestSuite() { StartOthers(); }
@@ -267,7 +267,7 @@ class DedicatedServer {
     EXPECT_EQ(OrvaUtils::Instance().GetLaunchAppParameters(2, &switches), kSuccess);
     EXPECT_THAT(switches.text(),
                 StartsWith("--orva_platform_type=1 --orva_app_type=2 --orva_channel_id="));
-    server_.emplace(ORVA_SANDBOX "/dedicated_server.py " + std::string(switches.text()));
+    server_.emplace("'" ORVA_SANDBOX "/dedicated_server.py' " + std::string(switches.text()));
   }
   void Say(const std::string& line) { server_->Say(line); }
   bool Says(const std::string& text) {

@@ -77,7 +77,7 @@ std::string ReadLog() {
     std::fclose(file);
     return bytes;
   }
-  FILE* reader = popen(("exec /usr/bin/python3 " + log_reader + " " + path).c_str(), "r");
+  FILE* reader = popen(("exec /usr/bin/python3 '" + log_reader + "' " + path).c_str(), "r");
   const std::string text = ReadAll(reader);
   EXPECT_EQ(pclose(reader), 0);
   return text;

@@ -16,24 +16,30 @@ install_packages() {
   [ ${#missing[@]} -eq 0 ] && return
 
   say "Installing ${#missing[@]} packages: ${missing[*]}"
-  local as_root=()
+  local as_root=() log=build/packages.log
+  mkdir -p build
   if [ "$(id -u)" -ne 0 ]; then
     command -v sudo > /dev/null || fail "not root and no sudo; install these packages first: ${missing[*]}"
     as_root=(sudo)
   fi
   "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive sh -c \
     'apt-get update -q && apt-get install -q -y --no-install-recommends "$@"' sh "${missing[@]}" \
-    > /tmp/orva-packages.log 2>&1 ||
-    { tail -20 /tmp/orva-packages.log; fail "the packages could not be installed (/tmp/orva-packages.log)"; }
+    > $log 2>&1 ||
+    { tail -20 $log; fail "the packages could not be installed ($log)"; }
 }
 
 # build FOLDER [CMAKE OPTION...]
 build() {
-  local folder=$1
+  local folder=$1 log=$1/cmake.log
   shift
-  say "Building in $folder"
-  [ -f "$folder/build.ninja" ] || cmake -S . -B "$folder" -G Ninja "$@" > /tmp/orva-cmake.log 2>&1 ||
-    { tail -20 /tmp/orva-cmake.log; fail "CMake found a problem (/tmp/orva-cmake.log)"; }
+  if [ -f "$folder/build.ninja" ]; then
+    say "Building in $folder"
+  else
+    say "Building in $folder, which takes some minutes the first time"
+    mkdir -p "$folder"
+    cmake -S . -B "$folder" -G Ninja "$@" > "$log" 2>&1 ||
+      { tail -20 "$log"; fail "CMake found a problem ($log)"; }
+  fi
   # The schemas are kept as they are, with imports that they do not need.
   ninja -C "$folder" --quiet | { grep -v 'warning: Import .* is unused' || true; } ||
     fail "the build in $folder"

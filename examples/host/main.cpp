@@ -28,7 +28,7 @@ void Say(const char* format, Args... args) {
   std::fflush(stdout);
 }
 
-/// Remembers the last picture.
+/// Knows whether the picture has come.
 class PictureHandler final : public pelmo::IOrvaEvent {
  public:
   void OnOrvaEvent(std::uint32_t, pelmo::EventBase* event) override {

@@ -1,6 +1,6 @@
 // For games that load the library at run time instead of linking it.
 //
-//   pelmo::OrvaLibrary orva("liborva.so");
+//   pelmo::OrvaLibrary orva("./liborva.so");
 //   if (!orva) return Fail(dlerror());
 //   orva.Initialize(game_id, arguments);
 //   orva.Component<pelmo::OrvaUtils>()->GetTimeFromServer();
@@ -9,7 +9,6 @@
 #include <dlfcn.h>
 
 #include <string>
-#include <typeinfo>
 
 #include "orva/platform.h"
 
@@ -18,6 +17,7 @@ namespace pelmo {
 /// The seven functions under their names without "Orva". The library stays loaded for good.
 class OrvaLibrary {
  public:
+  /// A path without a "/" is looked for in the system's folders only.
   explicit OrvaLibrary(const char* path) : handle_(dlopen(path, RTLD_NOW | RTLD_LOCAL)) {
     if (handle_ == nullptr) return;
     Find("OrvaInitialize", &Initialize);
@@ -34,10 +34,11 @@ class OrvaLibrary {
   /// What `T::Instance()` answers in the library; null when it has no such component.
   template <class T>
   T* Component() const {
-    std::string name = typeid(T).name();  // "N5pelmo9OrvaUtilsE"
+    std::string name = __PRETTY_FUNCTION__;  // "... [with T = pelmo::OrvaUtils]", also without RTTI
+    name = name.substr(name.rfind(':') + 1);
     name.pop_back();
     T& (*instance)() = nullptr;
-    Find(("_Z" + name + "8InstanceEv").c_str(), &instance);
+    Find(("_ZN5pelmo" + std::to_string(name.size()) + name + "8InstanceEv").c_str(), &instance);
     return instance == nullptr ? nullptr : &instance();
   }
 

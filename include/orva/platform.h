@@ -43,9 +43,10 @@ class IOrvaPlatformFactory {
 
 extern "C" {
 
-/// Starts the library for a game. Known arguments: "--orva_dev_mode", "--orva_debug_mode",
-/// "--orva_moc_mode"; others are ignored. Call it on the thread that will call `OrvaFireEvents`:
-/// only there the platform's client is heard. False when the platform's windows cannot be shown.
+/// Starts the library for a game. With the argument "--orva_dev_mode" or "--orva_debug_mode" the
+/// game's program need not be signed; "--orva_moc_mode" has no effect yet, others are ignored. Call
+/// it on the thread that will call `OrvaFireEvents`: only there the platform's client is heard.
+/// False when the platform's windows cannot be shown.
 ORVA_API bool OrvaInitialize(pelmo::OrvaGameID game_id,
                              const pelmo::OrvaArray<pelmo::OrvaBaseString>& arguments);
 /// Stops the library, within about a second, whatever it is doing. It cannot be started again. A

@@ -63,6 +63,7 @@ class IOrvaUtils {
   virtual OrvaResult DirtyWordsFilter(const OrvaBaseString& text, bool replace_sensitive,
                                       OrvaDirtyWordsResult* result) = 0;
 
+  /// Always 1.
   virtual std::uint32_t GetFixedValue() = 0;
 
   /// Type 1: the command line with which the platform launched this game. Type 2: launches the
@@ -72,6 +73,7 @@ class IOrvaUtils {
   /// Such as "zh_CN".
   virtual OrvaResult GetPlatformLanguageCode(OrvaBaseString* language_code) = 0;
 
+  /// Refused until the platform's client has allowed it.
   virtual OrvaResult RegisterCrashCallback(OrvaCrashCallback callback) = 0;
   virtual OrvaResult ClearCrashCallback() = 0;
   /// Warnings of wrong calls come only to a game that was started with "--orva_dev_mode".

@@ -6,7 +6,10 @@
 #include <openssl/pkcs7.h>
 #include <openssl/x509.h>
 
+#include <filesystem>
 #include <fstream>
+
+#include "platform/process.h"
 
 namespace pelmo {
 namespace {
@@ -38,7 +41,8 @@ void WriteSigned(const std::string& path, const std::string& signer) {
 }
 
 TEST(Signer, IsNamedAndCompared) {
-  const std::string path = testing::TempDir() + "orva_signed_game";
+  const std::string path =
+      testing::TempDir() + "orva_signed_" + std::to_string(platform::CurrentProcessId());
   WriteSigned(path, "Gr\xC3\xBCne Spiele");
   const std::u16string signer = u"Gr\u00FCne Spiele";
 
@@ -52,6 +56,8 @@ TEST(Signer, IsNamedAndCompared) {
   name = u"old";
   EXPECT_FALSE(GetFileSignerSubject(path, &name)) << "signed before it was changed";
   EXPECT_EQ(name, u"old");
+  std::filesystem::remove(path);
+  std::filesystem::remove(path + ".p7s");
 }
 
 TEST(Signer, IsMissingForUnsignedFiles) {

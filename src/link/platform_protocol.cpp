@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/log.h"
 #include "base/signer.h"
 #include "codec/digest.h"
 #include "codec/encoding.h"
@@ -117,7 +118,10 @@ bool PlatformSDKProtocol::FromJson(const Json::Value& json) {
 std::optional<std::string> MakeAnnouncement(uint64_t game_id, bool dev_mode) {
   std::u16string signer;
   GetFileSignerSubject(platform::ExecutablePath(), &signer);
-  if (signer.empty() && !dev_mode) return std::nullopt;
+  if (signer.empty() && !dev_mode) {
+    ORVA_LOG(kError, "[PelmoConnector]a game that is not signed needs --orva_dev_mode");
+    return std::nullopt;
+  }
 
   Json::Value json;
   json["dev_mode"] = dev_mode;

@@ -62,8 +62,8 @@ class SandboxHost {
   SandboxHost()
       : folder_(testing::TempDir() + "orva_host_" + std::to_string(platform::CurrentProcessId())) {
     std::filesystem::create_directories(folder_);
-    input_ = popen(("exec /usr/bin/python3 " ORVA_SANDBOX "/service_host.py --address 127.0.0.1" +
-                    (" --until-input-ends --folder " + folder_) + " > " + folder_ + "/where")
+    input_ = popen(("exec /usr/bin/python3 '" ORVA_SANDBOX "/service_host.py' --address 127.0.0.1" +
+                    (" --until-input-ends --folder '" + folder_) + "' > '" + folder_ + "/where'")
                        .c_str(),
                    "w");
     Json::Value where;
