@@ -97,6 +97,32 @@ TEST(Transfer, TakesNoBadReply) {
   EXPECT_EQ(Transfer({.url = "file:///etc/hosts"}).code, CURLE_UNSUPPORTED_PROTOCOL);
 }
 
+TEST(Transfer, TakesCookiesToNoOtherHost) {
+  const HttpTestServer server;
+  const struct {
+    int status;
+    std::string to;
+    std::string method;
+    bool has_cookie;
+  } cases[] = {
+      {302, server.Url("/page"), "GET", true},
+      {307, "/page", "POST", true},
+      {302, "http://localhost:" + server.port() + "/page", "GET", false},
+      {307, "https://localhost:" + server.port() + "/page", "POST", false},
+  };
+  for (const auto& [status, to, method, has_cookie] : cases) {
+    const std::string redirect =
+        "HTTP/1.1 " + std::to_string(status) + " Moved\r\nLocation: " + to + "\r\n\r\nmoved";
+    const std::string body =
+        Transfer({.url = server.Saying(redirect), .post = true, .body = "x", .cookie = "a=b"}).body;
+    EXPECT_THAT(body, StartsWith(method + " /page HTTP/1.1\r\n")) << to;
+    EXPECT_EQ(body.find("\r\nCookie: a=b\r\n") != body.npos, has_cookie) << to;
+  }
+  const std::string file = "HTTP/1.1 302 Moved\r\nLocation: file:///etc/hosts\r\n\r\n";
+  EXPECT_EQ(Transfer({.url = server.Saying(file), .cookie = "a=b"}).code,
+            CURLE_UNSUPPORTED_PROTOCOL);
+}
+
 TEST(Transfer, TrustsOnlyCertificatesForTheHost) {
   const HttpTestServer server("127.0.0.1 127.0.0.4");
   const std::string port = server.port();
