@@ -37,10 +37,11 @@ inline std::string InUnit(Unit unit, double count, double seconds) {
 }
 
 template <typename Library, typename Yardstick>
-void Compare(const char* name, Unit unit, double count, Library library, Yardstick yardstick) {
+void Compare(const char* name, Unit unit, double count, Library library, Yardstick yardstick,
+             int runs = 7) {
   double ours = 1e9;
   double theirs = 1e9;
-  for (int run = 0; run < 7; ++run) {
+  for (int run = 0; run < runs; ++run) {
     ours = std::min(ours, SecondsOf(library));
     theirs = std::min(theirs, SecondsOf(yardstick));
   }

@@ -18,9 +18,7 @@ using platform::PipeDirection;
 
 constexpr size_t kFrameHead = 8;  // the body's size, then a zero
 
-/// What lies in the system's hands; the rest waits here. More than the processors' caches hold
-/// would make large packages three times slower.
-constexpr size_t kPipeBuffer = 128'000;
+constexpr size_t kPipeBuffer = 1'024'000;  // in the system's hands; the rest waits here
 
 /// How an answer to a relayed call begins: with its command, 166, in the first field.
 constexpr std::string_view kAnswerStart = "\x08\xA6\x01";
