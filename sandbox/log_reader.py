@@ -19,7 +19,6 @@ SANDBOX_KEYS = [
 
 HEADER_SIZE, END_SIZE, RING_SIZE = 150, 12, 3_145_728
 BLOCK = 8
-FLUSHED = b"\0\0\xff\xff"  # how each piece of a compressed stretch ends
 RECORD = re.compile(rb"\n\[(\d{4}-\d\d-\d\d_\d\d-\d\d-\d\d\.\d{6})\]\[\d+\]\[[A-Z]+\]\[[^\n]")
 TEXT = re.compile(rb"(?:[\t\n\r -~]|[\xc2-\xf4][\x80-\xbf]{1,3})*")
 
@@ -72,16 +71,17 @@ class Header:
 
 
 def inflate(data):
-    """As much as can be had: the stream never ends, and may be cut off anywhere."""
-    stream, text = zlib.decompressobj(), b""
-    whole = data.rfind(FLUSHED) + len(FLUSHED) if FLUSHED in data else 0
-    try:
-        text = stream.decompress(data[:whole])
-        for at in range(whole, len(data)):
-            text += stream.decompress(data[at:at + 1])
-    except zlib.error:  # what fills the last block is no part of the stream
-        pass
-    return text
+    """As much as can be had: the stream never ends, and may be cut off or damaged anywhere. What
+    fills the last block is no part of it either."""
+    stream, text, at, step = zlib.decompressobj(), [], 0, 1 << 20
+    while at < len(data) and step > 0:
+        before = stream.copy()
+        try:
+            text.append(stream.decompress(data[at:at + step]))
+            at += step
+        except zlib.error:  # come closer to the place in smaller steps
+            stream, step = before, step // 2
+    return b"".join(text)
 
 
 def read_file(header, data):
@@ -111,8 +111,16 @@ def read_ring(header, ring):
         text_end = TEXT.match(ring, start, end).end()
         if text_end < end and header.enciphered and ring[text_end] != 0:
             text_end -= text_end % BLOCK  # what is foreign began with a block
-        records.append(ring[start:text_end].decode("utf-8", "replace"))
-    return "".join(sorted(records, key=lambda record: record[2:28]))
+        records.append(ring[start:text_end])
+    if starts and starts[0] < BLOCK:  # what filled no block when the ring began anew
+        records[-1] += ring[:starts[0]]
+
+    # Where time goes back furthest the oldest one begins. Sorting alone would mix up what was
+    # written within one microsecond.
+    times = [int(re.sub(rb"\D", b"", record[2:28])) for record in records]
+    oldest = max(range(len(times)), key=lambda i: times[i - 1] - times[i], default=0)
+    records = sorted(records[oldest:] + records[:oldest], key=lambda record: record[2:28])
+    return b"".join(records).decode("utf-8", "replace")
 
 
 def read_log(path, key=None):

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "codec/string_encoder.h"
+#include "platform/process_testing.h"
 #include "platform/version_note.h"
 
 ORVA_VERSION_NOTE(2, 3, 40, 5);
@@ -136,6 +137,12 @@ class CommonFiles : public testing::Test {
     }
     std::ranges::sort(names);
     return names;
+  }
+
+  /// While the result lives, nobody else may read or delete the file.
+  std::optional<platform::File> OpenAlone(std::string_view name) {
+    return platform::File::Open(Path(name), platform::Access::kWrite, platform::Share::kRead,
+                                platform::Disposition::kOpenExisting);
   }
 
   std::string Path(std::string_view name) {
@@ -276,10 +283,39 @@ TEST_F(CommonFiles, CopyingStaysInsideTheFolders) {
   EXPECT_TRUE(Common::CopyDir(Path("from/*"), Path("to")));
   EXPECT_EQ(Tree("to"), (Names{"sub/", "sub/file"}));
 
+  Write("named/..\\outside\\secret", "y");  // one name, as a file on Linux may have it
+  EXPECT_FALSE(Common::CopyDir(Path("named/*"), Path("to")));
+
   fs::create_directory(root_ / "trap");
   fs::create_directory_symlink(root_ / "outside", root_ / "trap/sub");
   EXPECT_FALSE(Common::CopyDir(Path("from/*"), Path("trap")));
   EXPECT_EQ(Tree("outside"), Names{"secret"});
+}
+
+TEST_F(CommonFiles, CopyingTellsWhatItCouldNotCopy) {
+  Write("from/file", std::string(20'000, 'x'));
+  Write("to/file", "old");
+  const auto full_disk = [&](const auto&) {
+    platform::LimitFileSizes(10'000);
+    return Common::CopyDir(Path("from/*"), Path("to")) ? 1 : 0;
+  };
+  EXPECT_EQ(platform::ChildProcess(full_disk).Wait(), 0);
+  {
+    const auto writer = OpenAlone("from/file");
+    EXPECT_FALSE(Common::CopyDir(Path("from/*"), Path("to")));
+  }
+  EXPECT_EQ(Common::ReadFileToString(Path("to/file")), "old");
+  EXPECT_EQ(Tree("to"), Names{"file"}) << "something was left behind";
+}
+
+TEST_F(CommonFiles, DeletingTellsWhatItCouldNotDelete) {
+  Write("tree/sub/held", "x");
+  const auto writer = OpenAlone("tree/sub/held");
+  EXPECT_FALSE(Common::DeleteDirAndFile(Path("tree"), false, false));
+  Write("tree/file", "x");
+  Write("tree/sub/other", "x");
+  EXPECT_FALSE(Common::DeleteDirAndFile(Path("tree"), true, true));
+  EXPECT_EQ(Tree(), (Names{"tree/", "tree/sub/", "tree/sub/held"}));
 }
 
 TEST_F(CommonFiles, ACopyIntoItselfEnds) {
@@ -334,6 +370,14 @@ TEST(LogCrypt, IsSwitchedOffByAFile) {
   std::ofstream(file, std::ios::binary) << "is_crypt=0";
   EXPECT_TRUE(Common::IsLogCryptEnabled()) << "only an enciphered switch counts";
   fs::remove(file);
+
+  const fs::path second = file.parent_path() / "config/log.info";
+  fs::create_directory(second.parent_path());
+  std::string off = "is_crypt=0";
+  EncryptString(&off);
+  std::ofstream(second, std::ios::binary) << off;
+  EXPECT_FALSE(Common::IsLogCryptEnabled());
+  fs::remove_all(second.parent_path());
 }
 
 }  // namespace

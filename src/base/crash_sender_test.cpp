@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 
@@ -33,6 +34,7 @@ TEST_F(CrashRecords, AreReadableByTheOtherProcess) {
   CrashDataItem* item = OrvaCrashSender::NewData("comment", 128);
   ASSERT_NE(item, nullptr);
   EXPECT_EQ(item->capacity, 128u);
+  EXPECT_EQ(std::count(item->data, item->data + item->capacity, std::byte{0}), 128);
   EXPECT_EQ(item->length, 0u);
   EXPECT_EQ(item->record_offset, kStart);
 

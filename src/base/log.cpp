@@ -126,8 +126,11 @@ bool logger::Init(const LogSettings& settings) {
   outputs_ = outputs;
   UpdateLowestLevel();
 
-  static std::once_flag at_exit;
-  std::call_once(at_exit, [this] { AtLibraryExit(ExitStep::kCloseLog, [this] { Stop(); }); });
+  static std::once_flag hooks;
+  std::call_once(hooks, [this] {
+    AtLibraryExit(ExitStep::kCloseLog, [this] { Stop(); });
+    platform::InForkedChild([] { Instance().Abandon(); });
+  });
   return true;
 }
 
@@ -138,6 +141,13 @@ void logger::Stop() {
   if (!outputs) return;
   outputs->file.Stop();
   outputs->memory.Close();
+}
+
+/// For a forked copy of the process. It has no thread that writes, shares the memory log with its
+/// original, and finds the locks as they were: it takes none.
+void logger::Abandon() {
+  outputs_ = nullptr;
+  UpdateLowestLevel();
 }
 
 void logger::SetFileLevel(int level) {

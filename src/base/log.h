@@ -2,10 +2,11 @@
 //
 //   ORVA_LOG(kTrace, "[CallbackMgr]AddCallback, event_id = [{}]", event_id);
 //
-// Any thread may log at any time; before `logger::Init` and after `logger::Stop` the line is
-// dropped. Nothing of a call is computed while its level is off, and no exception leaves it.
-// Narrow texts are UTF-8, wide ones are converted, a null text prints as "(null)". Foreign texts
-// that may hold tickets, keys or cookies go through `Redact` (base/redact.h) first.
+// Any thread may log at any time; before `logger::Init`, after `logger::Stop` and in a forked copy
+// of the process the line is dropped. Nothing of a call is computed while its level is off, and no
+// exception leaves it. Narrow texts are UTF-8, wide ones are converted, a null text prints as
+// "(null)". Foreign texts that may hold tickets, keys or cookies go through `Redact`
+// (base/redact.h) first.
 #pragma once
 
 #include <fmt/core.h>
@@ -87,6 +88,7 @@ class logger {
   struct Outputs;
 
   logger() = default;
+  void Abandon();
   void UpdateLowestLevel();
   static void Emit(int level, std::string_view place, fmt::string_view format,
                    fmt::format_args args);

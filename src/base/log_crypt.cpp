@@ -10,6 +10,7 @@
 #include "codec/tea_blocks.h"
 #include "platform/clock.h"
 #include "platform/free_with.h"
+#include "platform/keep_ssl_errors.h"
 #include "platform/random.h"
 
 namespace pelmo {
@@ -62,6 +63,7 @@ bool EcdhMakeKey(LogPublicKey* public_key, LogPrivateKey* private_key) {
 
 bool EcdhSharedSecret(const LogPublicKey& peer, const LogPrivateKey& private_key,
                       std::array<uint8_t, 32>* secret) {
+  const platform::KeepSslErrors keep;
   const Number x = ReadNumber(std::span(peer).first<32>());
   const Number y = ReadNumber(std::span(peer).last<32>());
   const Number number = ReadNumber(private_key);

@@ -1,6 +1,9 @@
 #include "base/log_crypt.h"
 
 #include <gtest/gtest.h>
+#include <openssl/err.h>
+
+#include <ctime>
 
 #include "base/log_time.h"
 
@@ -51,7 +54,8 @@ TEST(LogCrypt, HoldsBackWhatFillsNoBlock) {
                                                                {"and", false, 8},
                                                                {"fives", false, 0},
                                                                {"", true, 8},
-                                                               {"", true, 0}};
+                                                               {"", true, 0},
+                                                               {"1", true, 8}};
   for (const auto& [text, final, size] : pieces) {
     EXPECT_TRUE(crypt.Encrypt(text, &out, final));
     EXPECT_EQ(out.size(), size) << text;
@@ -65,6 +69,7 @@ TEST(LogCrypt, WritesNothingWithoutAKey) {
   EXPECT_FALSE(LogCrypt({}, no_point).Encrypt("text", &out));
   EXPECT_FALSE(LogCrypt({}, kDefaultLogServiceKeys, 3).Encrypt("text", &out));
   EXPECT_EQ(LogCrypt({}, no_point).OutputSize(100), 0u);
+  EXPECT_EQ(ERR_peek_error(), 0u) << "the host would take it for its own";
 }
 
 TEST(LogTime, TakesTheRulesOfStrftimeAndDigitsForTheFraction) {
@@ -73,7 +78,12 @@ TEST(LogTime, TakesTheRulesOfStrftimeAndDigitsForTheFraction) {
       {"%f", "007654"}, {"%f3%f", "007007654"}, {"%f9.", "007654321."}, {"%%f", "%f"},
       {"%%%f1", "%0"},  {"%f0", "0076540"},     {"%Y-", "2020-"}};
   for (const auto& [format, expected] : cases) EXPECT_EQ(FormatLogTime(time, format), expected);
-  EXPECT_EQ(FormatLogTime(time).size(), std::string_view("2020-06-08_14-03-27.123456").size());
+
+  char local[64];
+  const time_t seconds = time.seconds;
+  std::strftime(local, sizeof local, "%Y-%m-%d_%H-%M-%S.007654 %a %j", std::localtime(&seconds));
+  EXPECT_EQ(FormatLogTime(time) + FormatLogTime(time, " %a %j"), local);
+  EXPECT_NEAR(static_cast<double>(LogTimeNow().seconds - std::time(nullptr)), 0, 2);
 }
 
 }  // namespace

@@ -14,6 +14,9 @@
 #include <thread>
 
 #include "base/log_file.h"
+#include "base/log_time.h"
+#include "platform/process_testing.h"
+#include "tasks/task_testing.h"
 
 namespace pelmo {
 namespace {
@@ -120,8 +123,6 @@ TEST_F(Log, HoldsAllLinesOfAllThreadsWhenItIsStoppedAtOnce) {
 }
 
 TEST_F(Log, SendsEachLevelToItsPlaces) {
-  const std::string debug_output = (folder_ / "debug").string();
-  setenv("ORVA_DEBUG_OUTPUT", debug_output.c_str(), 1);
   struct {
     int level;
     std::string_view name;
@@ -148,7 +149,34 @@ TEST_F(Log, SendsEachLevelToItsPlaces) {
   EXPECT_THAT(file, HasSubstr("for programmers"));
   EXPECT_THAT(memory, Not(HasSubstr("for programmers")));
   EXPECT_THAT(file, Not(HasSubstr("not for the file")));
+}
+
+TEST_F(Log, IsCopiedToTheDebugOutputAtLevelZero) {
+  const fs::path debug_output = folder_ / "debug";
+  setenv("ORVA_DEBUG_OUTPUT", debug_output.c_str(), 1);  // looked at once in each process
+  EXPECT_EXIT(
+      {
+        Start("debug", kTrace);
+        ORVA_LOG(kFatal, "before");
+        logger::Instance().SetFileLevel(kDebug);
+        ORVA_LOG(kDebug, "for programmers");
+        std::exit(0);
+      },
+      testing::ExitedWithCode(0), "");
   EXPECT_EQ(ReadFile(debug_output), "for programmers\n");
+}
+
+TEST_F(Log, TellsTheTimeToTheMicrosecond) {
+  Start("time", kError);
+  const std::string before = FormatLogTime(LogTimeNow());
+  ORVA_LOG(kError, "now");
+  const std::string after = FormatLogTime(LogTimeNow());
+  logger::Instance().Stop();
+
+  const std::string file = ReadLogFile();
+  const std::string time = file.substr(file.rfind("\n[", file.find("\tnow\n")) + 2, before.size());
+  EXPECT_LE(before, time);
+  EXPECT_LE(time, after);
 }
 
 TEST_F(Log, TakesAnythingAtAnyTime) {
@@ -209,6 +237,32 @@ TEST_F(Log, IsThereWhenItsProcessIsKilled) {
   EXPECT_THAT(ReadLog(LogFiles()[0]), HasSubstr("\tline 98 of a process that dies\n"));
 }
 
+TEST_F(Log, ReachesItsFileWhileTheProcessRuns) {
+  for (const bool synchronous : {false, true}) {
+    Start("running", kError, {.synchronous = synchronous});
+    const std::string path = logger::Instance().LogFilePath();
+    const auto size = fs::file_size(path);
+    ORVA_LOG(kError, "now");
+    EXPECT_TRUE(PumpUntil([&] { return fs::file_size(path) > size; })) << synchronous;
+    logger::Instance().Stop();
+    EXPECT_THAT(ReadLogFile(), HasSubstr("\tnow\nlog shutdown at: "));
+  }
+}
+
+TEST_F(Log, IsReadUpToWhereItIsDamaged) {
+  Start("damaged", kError, {.synchronous = true});
+  ORVA_LOG(kError, "before the damage");
+  const std::string path = logger::Instance().LogFilePath();
+  const auto damage = static_cast<std::streamoff>(fs::file_size(path)) + 40;
+  for (int i = 0; i < 100; ++i) ORVA_LOG(kError, "line {} behind it", i);
+  logger::Instance().Stop();
+
+  std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+  file.seekp(damage) << std::string(64, '\0');
+  file.close();
+  EXPECT_THAT(ReadLogFile(), HasSubstr("\tbefore the damage\n"));
+}
+
 TEST_F(Log, LeavesAnotherProcessOfItsNameALogFile) {
   Start("twin", kError);
   EXPECT_EXIT(
@@ -229,6 +283,23 @@ TEST_F(Log, LeavesAnotherProcessOfItsNameALogFile) {
   EXPECT_THAT(files, HasSubstr("\tthe second one\nlog shutdown at: "));
 }
 
+TEST_F(Log, IsNotTouchedByAForkedCopyOfItsProcess) {
+  Start("forked", kError);
+  ORVA_LOG(kError, "before the fork");
+  platform::ChildProcess copy([](const auto&) {
+    for (int i = 0; i < 100; ++i) ORVA_LOG(kError, "from the copy");
+    return 0;
+  });
+  EXPECT_EQ(copy.Wait(), 0);
+  ORVA_LOG(kError, "behind the fork");
+  logger::Instance().Stop();
+  for (const std::string& log : {ReadLogFile(), ReadMemoryLog("forked")}) {
+    EXPECT_THAT(log, HasSubstr("\tbefore the fork\n"));
+    EXPECT_THAT(log, HasSubstr("\tbehind the fork\n"));
+    EXPECT_THAT(log, Not(HasSubstr("from the copy")));
+  }
+}
+
 TEST_F(Log, KeepsTheLatestLinesInMemory) {
   constexpr int kLines = 50'000;
   Start("round", kError);
@@ -236,12 +307,13 @@ TEST_F(Log, KeepsTheLatestLinesInMemory) {
   logger::Instance().Stop();
 
   std::istringstream lines(ReadMemoryLog("round"));
-  std::string line, last;
-  int count = 0;
-  for (; std::getline(lines, line) && !line.empty(); last = line) ++count;
-  EXPECT_THAT(last, HasSubstr(fmt::format("\tline {} goes round.", kLines - 1)));
-  EXPECT_GT(count, 30'000);
-  EXPECT_LT(count, kLines);
+  std::vector<std::string> latest;
+  for (std::string line; std::getline(lines, line) && !line.empty();) latest.push_back(line);
+  EXPECT_GT(latest.size(), 30'000u);
+  EXPECT_LT(latest.size(), size_t{kLines});
+  for (size_t i = kLines - latest.size(); const std::string& line : latest) {
+    ASSERT_THAT(line, EndsWith(fmt::format("\tline {} goes round.", i++)));
+  }
 
   Start("round", kError);
   ORVA_LOG(kTrace, "the next start");

@@ -7,6 +7,8 @@
 #include <random>
 #include <sstream>
 
+#include "platform/process_testing.h"
+
 namespace pelmo {
 namespace {
 
@@ -51,6 +53,14 @@ TEST_F(MemoryLogTest, BeginsAnewRatherThanSplitALine) {
   EXPECT_EQ(Ring(), "c145728a854272b2000000 145728");
   log_.Close();
   EXPECT_FALSE(Write(10, 'x'));
+}
+
+TEST_F(MemoryLogTest, IsMissingWhenTheDiskHasNoRoom) {
+  platform::ChildProcess child([&](const auto&) {
+    platform::LimitFileSizes(10'000);
+    return log_.Open(path_, true, kDefaultLogServiceKeys) || Write(10, 'x') ? 1 : 0;
+  });
+  EXPECT_EQ(child.Wait(), 0);
 }
 
 }  // namespace

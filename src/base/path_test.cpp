@@ -3,7 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
+
+#include "platform/process_testing.h"
 
 namespace pelmo {
 namespace {
@@ -39,6 +42,7 @@ TEST(Path, IsJoined) {
   bool inside = false;
   EXPECT_EQ(JoinPath(R"(X:\a)", "b"), R"(X:\a\b)");
   EXPECT_EQ(JoinPath(R"(X:\a)", R"(\b)"), R"(X:\a\b)");
+  EXPECT_EQ(JoinPath(R"(X:\a)", ""), R"(X:\a)");
   EXPECT_EQ(JoinPath(R"(X:\a\b)", "..", &inside), R"(X:\a)");
   EXPECT_TRUE(inside);
   EXPECT_EQ(JoinPath4(u"X:\\a", u"", u"b/c", u"d.txt"), u"X:\\a\\b\\c\\d.txt");
@@ -79,6 +83,20 @@ TEST(ModulePath, NamesThisProgram) {
   bool known = true;
   EXPECT_EQ(GetModulePathPart(4, &known), u"");
   EXPECT_FALSE(known);
+}
+
+using ProgramFolder = platform::FolderTest;
+
+TEST_F(ProgramFolder, MayHoldAGameThatEndsInExe) {
+  if (GetModulePathPart(kProcessFile).ends_with(u"game.exe")) {  // this is the copy
+    std::u16string name;
+    EXPECT_TRUE(Common::GetProcessName(&name));
+    EXPECT_EQ(name, u"game");
+    return;
+  }
+  std::filesystem::copy_file("/proc/self/exe", Path("game.exe"));
+  const std::string command = Path("game.exe") + " --gtest_filter='ProgramFolder.*' >/dev/null";
+  EXPECT_EQ(std::system(command.c_str()), 0);
 }
 
 }  // namespace

@@ -36,6 +36,15 @@ bool IsSecretName(std::string_view name) {
 /// Words that are secrets in an address, and harmless elsewhere.
 bool IsSecretQueryName(std::string_view name) { return name == "key" || name == "code"; }
 
+/// Also in an address that is itself a value of a query.
+bool BeginsInQuery(std::string_view text, size_t name) {
+  const std::string_view before = text.substr(0, name);
+  for (std::string_view sign : {"?", "&", "%3F", "%3f", "%26"}) {
+    if (before.ends_with(sign)) return true;
+  }
+  return false;
+}
+
 /// Finds out where the value ends that belongs to a name.
 class ValueFinder {
  public:
@@ -144,9 +153,7 @@ std::string Redact(std::string_view text) {
       const size_t begin = at;
       while (at < text.size() && IsNameCharacter(text[at])) ++at;
       const std::string_view name = text.substr(begin, at - begin);
-      const bool in_query = begin > 0 && (text[begin - 1] == '?' || text[begin - 1] == '&');
-
-      if (!IsSecretName(name) && !(in_query && IsSecretQueryName(name))) continue;
+      if (!IsSecretName(name) && !(IsSecretQueryName(name) && BeginsInQuery(text, begin))) continue;
       ValueFinder value(text, at);
       if (!value.Find()) continue;
       hide(value.begin(), value.end());

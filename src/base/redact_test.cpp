@@ -14,6 +14,8 @@ TEST(Redact, HidesSecretsWhereverTheyStandBesideTheirName) {
       {"/api/login_callback?code=c1&state=s&code_verifier=v",
        "/api/login_callback?code=***&state=s&code_verifier=***"},
       {"to=https%3A%2F%2Fh%3Fticket%3Dabc%26id%3D5", "to=https%3A%2F%2Fh%3Fticket%3D***%26id%3D5"},
+      {"to=https%3A%2F%2Fh%3Fcode%3Dabc%26key%3Dx%26id%3D5",
+       "to=https%3A%2F%2Fh%3Fcode%3D***%26key%3D***%26id%3D5"},
       {"proxy http://me:pw@host:80/", "proxy http://***@host:80/"},
       {"http://h/a?X-Amz-Signature=12ab34 failed", "http://h/a?X-Amz-Signature=*** failed"},
       // header lines

@@ -6,10 +6,9 @@
 #include <openssl/pkcs7.h>
 #include <openssl/x509.h>
 
-#include <filesystem>
 #include <fstream>
 
-#include "platform/process.h"
+#include "platform/process_testing.h"
 
 namespace pelmo {
 namespace {
@@ -40,9 +39,10 @@ void WriteSigned(const std::string& path, const std::string& signer) {
   EVP_PKEY_free(key);
 }
 
-TEST(Signer, IsNamedAndCompared) {
-  const std::string path =
-      testing::TempDir() + "orva_signed_" + std::to_string(platform::CurrentProcessId());
+using Signer = platform::FolderTest;
+
+TEST_F(Signer, IsNamedAndCompared) {
+  const std::string path = Path("game");
   WriteSigned(path, "Gr\xC3\xBCne Spiele");
   const std::u16string signer = u"Gr\u00FCne Spiele";
 
@@ -56,11 +56,9 @@ TEST(Signer, IsNamedAndCompared) {
   name = u"old";
   EXPECT_FALSE(GetFileSignerSubject(path, &name)) << "signed before it was changed";
   EXPECT_EQ(name, u"old");
-  std::filesystem::remove(path);
-  std::filesystem::remove(path + ".p7s");
 }
 
-TEST(Signer, IsMissingForUnsignedFiles) {
+TEST_F(Signer, IsMissingForUnsignedFiles) {
   std::u16string name;
   EXPECT_FALSE(GetFileSignerSubject("/proc/self/exe", &name));
   EXPECT_FALSE(GetFileSignerSubject(u"missing", &name));

@@ -78,11 +78,26 @@ TEST(SliceSha1List, PutsTheDigestIntoTheLastFullSlice) {
   EXPECT_EQ(slices[64].sha1, whole);
 }
 
-TEST(SliceSha1List, IsEmptyForAnEmptyStream) {
-  std::istringstream stream;
-  std::map<uint64_t, SliceSha1> slices = {{7, {}}};
-  EXPECT_EQ(ComputeSliceSha1List(stream, 64, &slices), "");
-  EXPECT_TRUE(slices.empty());
+TEST(SliceSha1List, IsEmptyWhenThereIsNoWholeStream) {
+  struct FailingDisk : std::stringbuf {
+    using std::stringbuf::stringbuf;
+    std::streamsize xsgetn(char* out, std::streamsize size) override {
+      if (in_avail() <= 128) throw std::ios_base::failure("read error");
+      return std::stringbuf::xsgetn(out, size);
+    }
+  } disk(std::string(256, 'a'));
+  std::istream broken(&disk);
+  std::istringstream empty, whole(std::string(256, 'a'));
+  const std::tuple<const char*, std::istream*, uint32_t> cases[] = {
+      {"empty", &empty, 64},
+      {"breaks off", &broken, 64},
+      {"slices end within a block", &whole, 100},
+      {"no slices", &whole, 0}};
+  for (const auto& [why, stream, slice_size] : cases) {
+    std::map<uint64_t, SliceSha1> slices = {{7, {}}};
+    EXPECT_EQ(ComputeSliceSha1List(*stream, slice_size, &slices), "") << why;
+    EXPECT_TRUE(slices.empty()) << why;
+  }
 }
 
 }  // namespace

@@ -13,6 +13,8 @@ TEST(Encoding, ConvertsBetweenUtf8AndUtf16) {
       {"\xE2\x82\xAC", u"\u20AC"},
       {"a\xC3\xA9\xE4\xB8\xAD", u"a\u00E9\u4E2D"},
       {"\xF0\x9F\x98\x80!", u"\U0001F600!"},
+      {"\x7F\xC2\x80\xDF\xBF\xE0\xA0\x80\xEF\xBF\xBF\xF0\x90\x80\x80\xF4\x8F\xBF\xBF",
+       u"\x7F\x80\u07FF\u0800\uFFFF\U00010000\U0010FFFF"},
       {std::string_view("a\0b", 3), std::u16string_view(u"a\0b", 3)},
   };
   for (const auto& [narrow, wide] : cases) {

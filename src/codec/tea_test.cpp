@@ -52,6 +52,8 @@ TEST(Tea, RefusesWhatItDidNotMake) {
     damaged[i] ^= 0x10;
     EXPECT_FALSE(TeaDecrypt(damaged, kKey)) << i;
   }
+  EXPECT_FALSE(TeaDecrypt(FromHex("f76ed98149851495050158ff1315210d"), kKey))
+      << "tells of more random bytes than it has";
 }
 
 TEST(StringEncoder, RefusesEmptyTextsAndKeepsWhatItCannotRead) {

@@ -9,7 +9,7 @@ using Query = std::map<std::string, std::string>;
 
 TEST(Url, IsEncoded) {
   EXPECT_EQ(Common::UrlEncode("a b/c"), "a%20b/c");
-  EXPECT_EQ(Common::UrlEncode("Zz09-_.~+&=%\xE4\n"), "Zz09-_.~%2B%26%3D%25%E4%0A");
+  EXPECT_EQ(Common::UrlEncode("AZaz09-_.~+&=%\xE4\n"), "AZaz09-_.~%2B%26%3D%25%E4%0A");
 }
 
 TEST(Url, QueryIsParsed) {
@@ -30,8 +30,11 @@ TEST(Url, QueryIsParsed) {
 }
 
 TEST(Url, PercentSignsAreDecoded) {
-  const std::pair<std::string, std::string> good[] = {
-      {"a%2Bb+c", "a+b c"}, {"%e4%B8%ad", "\xE4\xB8\xAD"}, {"", ""}, {"%00", std::string(1, '\0')}};
+  const std::pair<std::string, std::string> good[] = {{"a%2Bb+c", "a+b c"},
+                                                      {"%09%aF%Fa", "\x09\xAF\xFA"},
+                                                      {"%e4%B8%ad", "\xE4\xB8\xAD"},
+                                                      {"", ""},
+                                                      {"%00", std::string(1, '\0')}};
   for (auto [text, decoded] : good) {
     EXPECT_TRUE(PercentDecode(&text));
     EXPECT_EQ(text, decoded);

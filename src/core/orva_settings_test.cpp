@@ -20,6 +20,14 @@ constexpr OrvaID kPlayer = 12;
 constexpr OrvaGameID kGame = 34;
 constexpr int kForeignChanges = 100;
 
+// Comes first: the folder is known from the first of the other tests on.
+TEST(OrvaSettingsWithoutAFolder, HaveNoFile) {
+  OrvaSettings settings(kPlayer, kGame, "name.json");
+  Json::Value value;
+  EXPECT_EQ(settings.Get("a", &value), OrvaSettings::kNoFile);
+  EXPECT_EQ(settings.Set("a", 1), OrvaSettings::kNoPath);
+}
+
 class OrvaSettingsTest : public testing::Test {
  protected:
   OrvaSettingsTest() {
@@ -54,6 +62,8 @@ TEST_F(OrvaSettingsTest, ReadsAndWritesByKey) {
   EXPECT_EQ(value, 1);
   EXPECT_EQ(settings.Get("a", &value), OrvaSettings::kDone);
   EXPECT_EQ(value["b"], 1);
+  EXPECT_EQ(settings.Get("", &value), OrvaSettings::kDone);
+  EXPECT_EQ(value["a"]["b"], 1) << "the whole document";
   for (const char* missing : {"x", "a/x", "a/b/c", "a/"}) {
     EXPECT_EQ(settings.Get(missing, &value), OrvaSettings::kKeyNotFound) << missing;
   }
@@ -70,6 +80,15 @@ TEST_F(OrvaSettingsTest, LieInAFolderForEachGameAndPlayer) {
   const std::u16string folder = CommonInfo::Instance().GetWStringValue(WideKey::kUserDataFolder);
   EXPECT_EQ(OrvaSettings::BuildFilePath(12, 34, "n"), folder + u"\\app_settings\\34\\12\\n");
   EXPECT_EQ(OrvaSettings::BuildFilePath(0, 34, "n"), folder + u"\\app_settings\\34_only\\n");
+}
+
+TEST_F(OrvaSettingsTest, LeavesAloneWhatItCannotRead) {
+  OrvaSettings settings(kPlayer, kGame, "name.json");
+  std::filesystem::create_directories(FilePath());
+  Json::Value value;
+  EXPECT_EQ(settings.Get("a", &value), OrvaSettings::kLoadFailed);
+  EXPECT_EQ(settings.Set("a", 1), OrvaSettings::kNotPrepared);
+  EXPECT_EQ(settings.Remove(), OrvaSettings::kDeleteFailed);
 }
 
 TEST_F(OrvaSettingsTest, TakesDamagedFilesForEmptyOnes) {

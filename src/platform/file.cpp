@@ -46,7 +46,7 @@ Descriptor OpenLocked(const std::string& path, int flags, int lock) {
     Descriptor file = OpenDescriptor(path, flags);
     if (!file) return file;
     int error = CheckRegular(file);
-    if (error == 0 && !TryLock(file.get(), lock)) error = errno;
+    if (error == 0 && !TryLockIfPossible(file.get(), lock)) error = errno;
     if (error != 0) {
       file.Close();
       errno = error;

@@ -39,6 +39,10 @@ bool TryLock(int descriptor, int operation) {
   return result == 0;
 }
 
+bool TryLockIfPossible(int descriptor, int operation) {
+  return TryLock(descriptor, operation) || errno != EWOULDBLOCK;
+}
+
 bool UnlockAndClose(int descriptor) {
   flock(descriptor, LOCK_UN);
   return close(descriptor) == 0 || errno == EINTR;

@@ -159,7 +159,7 @@ bool DeleteFile(const PathText& path) {
       file = OpenDescriptor(system_path, O_RDONLY | O_NOFOLLOW);
       if (!file && errno == ENOENT) continue;
       if (!file && errno != EACCES) return FailWith();
-      if (file && !TryLock(file.get(), LOCK_EX)) return FailWith();
+      if (file && !TryLockIfPossible(file.get(), LOCK_EX)) return FailWith();
       // A new file of that name may have come since, and somebody may have that one open.
       if (file && !IsFileAt(file.get(), system_path)) continue;
     }

@@ -40,7 +40,7 @@ TEST_F(FileTest, IsFoundUnderEverySpelling) {
   std::ofstream(Path("Data/UI/MAIN.lua")) << "second";
   EXPECT_EQ(SystemPath(Path("data/ui/MAIN.lua")), Path("Data/UI/MAIN.lua"));
   EXPECT_EQ(SystemPath(Path("data/ui/Main.lua")), found);
-  EXPECT_EQ(SystemPath(PathText::AsSpelt(Path("Data\\UI\\Main.lua"))), Path("Data/UI/Main.lua"));
+  EXPECT_EQ(SystemPath(PathText::AsSpelt(Path("data\\ui"))), Path("data/ui"));
 
   for (const char* root : {"C:\\", "D:", "\\", "/"}) EXPECT_TRUE(FolderExists(root)) << root;
   EXPECT_FALSE(PathExists(""));
@@ -166,7 +166,8 @@ TEST_F(FileTest, IsReplacedInOneStep) {
   }
   EXPECT_EQ(writer.Wait(), 0);
 
-  int64_t last = 0;
+  int64_t last = GetFileInfo(path)->write_time + 100'000'000;
+  ASSERT_TRUE(SetFileWriteTime(path, last));  // as by a clock that was ahead
   for (int i = 0; i < 20; ++i) {
     ASSERT_TRUE(ReplaceFile(path, "x"));
     const int64_t time = GetFileInfo(path)->write_time;
@@ -260,15 +261,27 @@ TEST_F(FileTest, FoldersTellWhatTheyHold) {
   EXPECT_EQ(CheckReadable(folder_), kNoError);
 }
 
+TEST_F(FileTest, MovesInPlaceOfAnother) {
+  ASSERT_TRUE(ReplaceFile(Path("from"), "new") && ReplaceFile(Path("to"), "old"));
+  EXPECT_FALSE(MoveFile(Path("from"), Path("missing/to")));
+  EXPECT_EQ(LastError(), kPathNotFound);
+  EXPECT_TRUE(MoveFile(Path("from"), Path("to")));
+  EXPECT_EQ(ReadWholeFile(Path("to")), "new");
+  EXPECT_FALSE(MoveFile(Path("from"), Path("to")));
+  EXPECT_EQ(LastError(), kFileNotFound);
+  EXPECT_EQ(GetFileInfo(Path("to"))->name, "to");
+  EXPECT_EQ(GetFileInfo(Path("to"))->attributes, kAttributeNormal);
+}
+
 TEST_F(FileTest, IniValuesAreReadAsTheyStand) {
   const std::string path = Path("orva.cfg");
-  ASSERT_TRUE(
-      ReplaceFile(path,
-                  "\xEF\xBB\xBFlevel=1\r\n; [log]\r\n[Log]\r\n Level = 3x\r\nlevel=5\r\n"
-                  "name=\" a = b \"\nlow=-7\nhuge=99999999999\nword=high\n[other\nlevel=8"));
+  ASSERT_TRUE(ReplaceFile(
+      path,
+      "\xEF\xBB\xBF[first]\r\nlevel=+1\r\n; [log]\r\n[Log]\r\n Level = 3x\r\nlevel=5\r\n"
+      "name=\" a = b \"\nlow=-7\nhuge=99999999999\nword=high\n[other\nlevel=8"));
   const std::tuple<const char*, const char*, int> cases[] = {
       {"log", "LEVEL", 3}, {"log", "low", -7},    {"log", "huge", INT32_MAX}, {"log", "word", 4},
-      {"log", "none", 4},  {"other", "level", 8}, {"nothing", "level", 4},
+      {"log", "none", 4},  {"other", "level", 8}, {"nothing", "level", 4},    {"first", "level", 1},
   };
   for (const auto& [section, key, value] : cases) {
     EXPECT_EQ(ReadIniInt(path, section, key, 4), value) << section << " " << key;

@@ -3,6 +3,7 @@
 #include <dirent.h>
 #include <dlfcn.h>
 #include <link.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -67,6 +68,8 @@ std::string ProxyAddress(std::string_view address) {
 uint32_t CurrentProcessId() { return static_cast<uint32_t>(getpid()); }
 
 uint32_t CurrentUserId() { return geteuid(); }
+
+void InForkedChild(void (*action)()) { pthread_atfork(nullptr, nullptr, action); }
 
 const std::string& Scope() {
   static const std::string& scope = *new std::string([] {

@@ -13,6 +13,8 @@ namespace pelmo::platform {
 
 uint32_t CurrentProcessId();
 uint32_t CurrentUserId();
+/// Runs in every copy that `fork` makes of this process, before anything else does.
+void InForkedChild(void (*action)());
 
 /// First word of every name that other processes see: "orva", or the variable ORVA_SCOPE.
 const std::string& Scope();

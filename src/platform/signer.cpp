@@ -1,6 +1,5 @@
 #include <fcntl.h>
 #include <openssl/bio.h>
-#include <openssl/err.h>
 #include <openssl/pem.h>
 #include <openssl/pkcs7.h>
 #include <openssl/x509.h>
@@ -10,6 +9,7 @@
 #include "platform/error.h"
 #include "platform/file_descriptor.h"
 #include "platform/free_with.h"
+#include "platform/keep_ssl_errors.h"
 #include "platform/process.h"
 
 namespace pelmo::platform {
@@ -21,15 +21,6 @@ using Bio = std::unique_ptr<BIO, FreeWith<BIO_free_all>>;
 using Signature = std::unique_ptr<PKCS7, FreeWith<PKCS7_free>>;
 void FreeList(STACK_OF(X509) * list) { sk_X509_free(list); }
 using Certificates = std::unique_ptr<STACK_OF(X509), FreeWith<FreeList>>;
-
-/// Takes back what a failure leaves in the thread's list of errors, which the host may read.
-class KeepSslErrors {
- public:
-  KeepSslErrors() { ERR_set_mark(); }
-  ~KeepSslErrors() { ERR_pop_to_mark(); }
-  KeepSslErrors(const KeepSslErrors&) = delete;
-  KeepSslErrors& operator=(const KeepSslErrors&) = delete;
-};
 
 /// PEM or DER.
 Signature ParseSignature(const std::string& text) {

@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
-#include <filesystem>
 
 #include "platform/file.h"
+#include "platform/process_testing.h"
 
 namespace pelmo::platform {
 namespace {
@@ -33,6 +33,9 @@ TEST(Text, KnowsOtherCodePages) {
   EXPECT_EQ(DecodeCodePage("\xD6\xD0\xCE\xC4", 936), u"\u4E2D\u6587");
   EXPECT_EQ(EncodeCodePage(u"\u4E2D\u6587", 936), "\xD6\xD0\xCE\xC4");
   EXPECT_EQ(EncodeCodePage(u"a\u4E2D\U0001F600\u20AC", 1252), "a??\x80");
+  EXPECT_EQ(EncodeCodePage(u"\U0001F600", 1252), "?");
+  EXPECT_EQ(EncodeCodePage(u"\u20AC", 28605), "\xA4");
+  EXPECT_EQ(EncodeCodePage(u"\U0001F600", 54936), "\x94\x39\xFC\x36");
   EXPECT_EQ(DecodeCodePage("x\xD6", 936), u"x\uFFFD");
   EXPECT_EQ(EncodeCodePage(*DecodeCodePage(long_text, 936), 936), long_text);
   EXPECT_EQ(DecodeCodePage("x", 4711), std::nullopt);
@@ -43,14 +46,14 @@ TEST(Text, KnowsOtherCodePages) {
   SetSystemCodePage(kUtf8CodePage);
 }
 
-TEST(Text, DebugOutputCanBeReadAlong) {
-  const std::string path = testing::TempDir() + "orva_debug_output";
-  std::filesystem::remove(path);
+using DebugOutputTest = FolderTest;
+
+TEST_F(DebugOutputTest, CanBeReadAlong) {
+  const std::string path = Path("debug_output");
   setenv("ORVA_DEBUG_OUTPUT", path.c_str(), 1);
   DebugOutput("first");
   DebugOutput("second");
   EXPECT_EQ(ReadWholeFile(path), "first\nsecond\n");
-  std::filesystem::remove(path);
 }
 
 }  // namespace
