@@ -187,7 +187,7 @@ uint32_t BaseNamedPipe::ReadPackages() {
     size_t size = 0;
     uint32_t expected = kLargestPackage;
     if (length_prefixed_) {
-      std::array<std::byte, 4> length;
+      std::array<std::byte, 4> length{};
       if (uint32_t error = ReadMessage(length, &size)) return error;
       expected = ByteReader(length).U32();
       if (size != length.size() || expected > kLargestPackage) {

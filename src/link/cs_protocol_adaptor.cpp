@@ -174,7 +174,8 @@ class CsProtocolAdaptorPlatform : public IOrvaCsProtocolAdaptor {
   /// Nobody removes what a game has asked. Its answer may come twice, but not after so long.
   void ForgetOldTasks(uint64_t now) {
     constexpr uint64_t kLongest = 10 * 60 * 1000;
-    std::erase_if(tasks_, [=](const auto& task) { return now - task.second.made > kLongest; });
+    // Another thread may have filed a task that was made a moment later.
+    std::erase_if(tasks_, [=](const auto& task) { return task.second.made + kLongest < now; });
   }
 
   static void SendToGame(const QueryTaskInfo& task, const std::string& data, uint32_t result) {

@@ -1,4 +1,5 @@
-// Other programs for tests of the link, and the host's pump.
+// Other programs for tests of the link, and the host's pump. Run these tests with ctest, which
+// gives each of them its own process: the link has one life in it.
 #pragma once
 
 #include <cstdio>

@@ -116,14 +116,15 @@ bool PelmoConnector::StartPipe() {
   pipe->BrokenSignal().Connect([this](auto& on, uint32_t error) { OnBroken(on, error); });
   pipe->ConnectedSignal().Connect([this](auto& on, uint32_t result) { OnConnected(on, result); });
   pipe->DataSignal().Connect([this](auto& on, const auto& package) { OnReceived(on, package); });
-  const bool started = pipe->Start(kClientMayTake);
-  std::lock_guard lock(lock_);
-  if (started) {
-    pipe_ = std::move(pipe);
-  } else {
-    LoseLinkLater(std::exchange(waiting_, {}));
+  {
+    std::lock_guard lock(lock_);
+    pipe_ = pipe;  // before it starts: what it tells from then on counts
   }
-  return started;
+  if (pipe->Start(kClientMayTake)) return true;
+  std::lock_guard lock(lock_);
+  pipe_ = nullptr;
+  LoseLinkLater(std::exchange(waiting_, {}));
+  return false;
 }
 
 bool PelmoConnector::IsCurrent(const BaseNamedPipe& pipe) const {

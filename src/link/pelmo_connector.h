@@ -5,7 +5,6 @@
 // starts. Everything that it tells arrives on the host's thread, with no lock held.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -103,7 +102,7 @@ class PelmoConnector final : public WndMsgReceiver {
   Requests waiting_;   // for the link
   Requests awaiting_;  // their answers
   std::vector<std::weak_ptr<PelmoReceiver>> receivers_;
-  std::atomic<uint64_t> next_seq_id_ = 1;
+  uint64_t next_seq_id_ = 1;
 };
 
 }  // namespace pelmo

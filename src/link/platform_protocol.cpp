@@ -1,7 +1,5 @@
 #include "link/platform_protocol.h"
 
-#include <algorithm>
-
 #include "base/log.h"
 #include "base/signer.h"
 #include "codec/digest.h"
@@ -39,10 +37,7 @@ bool ReadPush(const Json::Value& json, std::shared_ptr<PlatformSDKProtocolServer
 
 /// Who signed the game's program, in the form that the client compares.
 std::string SignOf(std::u16string_view signer) {
-  std::string sign = Md5HexOfString(WideToUtf8(signer));
-  std::transform(sign.begin(), sign.end(), sign.begin(),
-                 [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; });
-  return sign;
+  return BytesToHexString(Md5Digest(WideToUtf8(signer)));
 }
 
 }  // namespace

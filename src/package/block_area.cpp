@@ -107,7 +107,7 @@ bool BlockArea::Append(OpenChain* chain, std::span<const std::byte> data) {
   }
   const uint64_t old_end = end_;
   uint64_t capacity = 0;
-  const BlockRuns runs = Allocate(data.size(), &capacity);
+  BlockRuns runs = Allocate(data.size(), &capacity);
   const uint64_t next = runs.front().offset;
   bool success = WriteRuns(runs, data);
   if (success && chain->first != 0) {
@@ -115,7 +115,9 @@ bool BlockArea::Append(OpenChain* chain, std::span<const std::byte> data) {
     success = io_->WriteAt(chain->last.offset, ByteView(head));
   }
   if (!success) {
+    if (end_ != old_end) runs.pop_back();
     end_ = old_end;  // on a full disk the tables still find room there
+    free_runs_.insert(free_runs_.begin(), runs.begin(), runs.end());
     return false;
   }
   *chain = {.first = chain->first != 0 ? chain->first : next,

@@ -46,7 +46,7 @@ class BlockArea {
   bool Read(const PlacedRuns& runs, uint64_t position, std::span<std::byte> buffer) const;
 
   bool Overwrite(const PlacedRuns& runs, uint64_t position, std::span<const std::byte> data);
-  /// Free runs are filled first. After a failure the chain is as it was.
+  /// Free runs are filled first. After a failure the chain and they are as before.
   bool Append(OpenChain* chain, std::span<const std::byte> data);
 
   bool ReadFreeRuns(uint64_t first) { return ReadChain(first, 0, &free_runs_); }

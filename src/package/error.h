@@ -83,9 +83,11 @@ enum ErrorCode : uint32_t {
   kErrorTooNew = 72,
 };
 
-/// One for the whole process: the facade lets one thread in at a time.
+/// One for all threads of the process that call the archives.
 uint32_t GetLastError();
 void SetLastError(uint32_t code);
+/// For threads that nobody asks: the caller has a last error of its own from now on.
+void UseOwnLastError();
 inline bool Fail(uint32_t code) {
   SetLastError(code);
   return false;

@@ -358,7 +358,8 @@ bool VFileSysBase::Flush() {
 
 bool VFileSysBase::Close() {
   if (!std::exchange(loaded_, false)) return true;
-  const bool success = !modified_ || (Flush() && MarkDirty(false));
+  // A write that failed has changed no table, but has marked the file.
+  const bool success = !(modified_ || marked_dirty_) || (Flush() && MarkDirty(false));
   Unload();
   return success;
 }

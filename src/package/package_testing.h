@@ -9,8 +9,9 @@
 #include <random>
 #include <string>
 
+#include "package/path.h"
 #include "platform/file.h"
-#include "platform/process.h"
+#include "platform/process_testing.h"
 #include "platform/text.h"
 #include "vfs/v_file_sys.h"
 
@@ -18,28 +19,16 @@ namespace pelmo::vfs {
 
 using Files = std::map<std::u16string, std::string>;  // what a package holds, folders as ""
 
-class PackageTest : public testing::Test {
+class PackageTest : public platform::FolderTest {
  protected:
-  PackageTest()
-      : folder_(platform::TemporaryFolder() + "\\orva_package_test_" +
-                std::to_string(platform::CurrentProcessId())) {
-    platform::CreateFolder(folder_);
-  }
-  ~PackageTest() override {
-    const auto files = platform::ListFolder(folder_);
-    for (const auto& file : *files) {
-      platform::DeleteFile(folder_ + "\\" + file.name);
-    }
-    platform::RemoveFolder(folder_);
-  }
-
-  std::u16string Path(std::string_view name) const {
-    return platform::ToWide(folder_ + "\\" + std::string(name));
+  std::u16string Path(const std::string& name) const {
+    return VFS_ToBackslashes(platform::ToWide(FolderTest::Path(name)));
   }
 
   std::unique_ptr<VFileSys> New() { return std::make_unique<VFileSys>(systems_, files_, cache_); }
 
-  std::unique_ptr<VFileSys> Open(std::string_view name, bool read_only, std::string_view key = "") {
+  std::unique_ptr<VFileSys> Open(const std::string& name, bool read_only,
+                                 std::string_view key = "") {
     auto package = New();
     uint32_t count = 0;
     uint32_t id = package->Load(Path(name), key, read_only, &count);
@@ -86,7 +75,6 @@ class PackageTest : public testing::Test {
     return files;
   }
 
-  const std::string folder_;
   IdPool systems_, files_;
   PageCache cache_;
 };

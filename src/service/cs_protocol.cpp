@@ -21,6 +21,7 @@ struct PendingReply {
 
   void OnInvokeResponse(const CsProtocolReply* reply) {
     std::lock_guard lock(mutex);
+    if (result) return;  // whoever waited takes the first answer, without the lock
     if (reply == nullptr) {
       ORVA_LOG(kError, "[CsProtocolManager]Invoke result is null");
       result = CsProtocolManager::kEmptyReply;

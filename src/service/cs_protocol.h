@@ -23,7 +23,7 @@ class ICsProtocolMessage {
 
   virtual ~ICsProtocolMessage() = default;
 
-  /// Answers the request's tag, 0 when it is not taken. `completion` is called once at most, on
+  /// Answers the request's tag, 0 when it is not taken. `completion` is called with each answer, on
   /// any thread, perhaps before this returns.
   virtual uint32_t SendRequest(const std::string& method, const std::string& body,
                                const std::vector<std::string>& headers, Completion completion) = 0;

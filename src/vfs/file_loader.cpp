@@ -58,6 +58,7 @@ void FileLoader::Resume() {
 }
 
 void FileLoader::Run() {
+  UseOwnLastError();
   std::vector<std::byte> buffer;  // made for the first file: many never read ahead
   std::unique_lock lock(lock_);
   while (true) {

@@ -127,9 +127,9 @@ TEST_F(PackageTest, ComesBackWholeWhereverTheWriterDied) {
   package = Open("a.vfs", false);
   int repaired = 0;
   auto snapshot = [&] {
-    for (std::string_view end : {".vfs", "_VFS_BAK.tmp"}) {
-      auto bytes = platform::ReadWholeFile(Path("a" + std::string(end)));
-      if (bytes) platform::ReplaceFile(Path("copy" + std::string(end)), *bytes);
+    for (const std::string end : {".vfs", "_VFS_BAK.tmp"}) {
+      auto bytes = platform::ReadWholeFile(Path("a" + end));
+      if (bytes) platform::ReplaceFile(Path("copy" + end), *bytes);
     }
     auto copy = Open("copy.vfs", true);
     ASSERT_NE(copy, nullptr);
@@ -216,6 +216,28 @@ TEST_F(PackageTest, LosesNothingOnAFullDisk) {
   Files changed = old;
   changed[u"\\small"] = "small";
   EXPECT_EQ(Content(*Open("a.vfs", true)), changed);
+}
+
+TEST_F(PackageTest, IsAsBeforeWhenAWriteFails) {
+  auto package = New();
+  ASSERT_NE(package->CreatePackage(Path("a.vfs"), {}), 0u);
+  ASSERT_TRUE(Put(*package, u"\\old", Text(9'000)) && package->DeleteFile(u"\\old"));
+  ASSERT_TRUE(package->CreateFile(u"\\empty", false, 0, 0));
+  ASSERT_TRUE(package->Unload());
+
+  platform::ChildProcess writer([&](const auto&) {
+    platform::LimitFileSizes(platform::GetFileInfo(Path("a.vfs"))->size);
+    package = Open("a.vfs", false);
+    VFSInfo before, after;
+    package->GetPackageInfo(&before);
+    if (package->FillFile(u"\\empty", ByteView(Text(50'000)), 50'000)) return 1;
+    package->GetPackageInfo(&after);
+    if (before.freeBytes == 0 || after.freeBytes != before.freeBytes) return 2;
+    return package->Unload() ? 0 : 3;
+  });
+  EXPECT_EQ(writer.Wait(), 0);
+  EXPECT_FALSE(platform::PathExists(Path("a_VFS_BAK.tmp"))) << "nothing is left to repair";
+  EXPECT_EQ(Content(*Open("a.vfs", true)), (Files{{u"\\empty", ""}}));
 }
 
 TEST_F(PackageTest, KeepsWritersAndReadersApart) {

@@ -500,9 +500,8 @@ bool VFSHelper::BeginLoadFileSet(uint32_t file_set_id) {
 bool VFSHelper::ParseFileSetFile(std::u16string_view path,
                                  std::vector<std::u16string>* files) const {
   const auto io = VFS_IO::OpenFile(path, false, platform::Disposition::kOpenExisting);
-  if (!io) return false;
-  std::string content(io->size(), '\0');
-  if (!io->ReadAt(0, std::as_writable_bytes(std::span(content)))) return false;
+  std::string content;
+  if (!io || !io->ReadText(0, io->size(), &content)) return false;
 
   ByteReader in(content);
   if (in.Text(4) != "DATA") return Fail(kErrorFileSet);
@@ -517,11 +516,10 @@ bool VFSHelper::ParseFileSetFile(std::u16string_view path,
       return entry.second.package && std::ranges::equal(ByteView(entry.second.info.uuid), uuid);
     });
     if (mount == mounts_.end()) continue;
-    const auto& [package, mount_path] = std::tie(mount->second.package, mount->second.mount_path);
     std::u16string name;
     while (indexes.left() > 0) {
-      if (package->GetFileName(indexes.U32(), &name)) {
-        files->push_back(VFS_JoinPath(mount_path, name));
+      if (mount->second.package->GetFileName(indexes.U32(), &name)) {
+        files->push_back(VFS_JoinPath(mount->second.mount_path, name));
       }
     }
   }

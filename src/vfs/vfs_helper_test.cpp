@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/inotify.h>
 
 #include <functional>
 
@@ -365,6 +366,27 @@ TEST_F(VFSHelperTest, ConvertsOldPackages) {
   ASSERT_NE(Mount("old.vfs", u"old"), 0u);
   EXPECT_EQ(Get(u"old\\dir\\file"), "hello");
   EXPECT_EQ(Get(u"old\\new"), std::string(2000, 'n'));
+}
+
+TEST_F(VFSHelperTest, KeepsTheLastErrorWhileItReadsAhead) {
+  const uint32_t writer = Create("a.vfs", u"p", {.compress_type = 1});
+  ASSERT_TRUE(Put(writer, u"broken", std::string(9000, 'b')));
+  ASSERT_TRUE(vfs_.Unmount(writer));
+  std::string package = ReadDisk("a.vfs");
+  package.replace(4096 + kBlockHeadSize, 4, "????");
+  WriteDisk("a.vfs", package);
+  WriteDisk("folder/next", "next");
+  ASSERT_TRUE(Mount("a.vfs", u"p") != 0 && Mount("folder", u"f") != 0);
+
+  const int watch = inotify_init1(IN_CLOEXEC);
+  ASSERT_GE(inotify_add_watch(watch, Path("folder/next").c_str(), IN_ACCESS), 0);
+  SetLastError(kErrorNone);
+  vfs_.PreLoad(u"p\\broken");
+  vfs_.PreLoad(u"f\\next");
+  inotify_event event;
+  EXPECT_EQ(read(watch, &event, sizeof event), ssize_t{sizeof event}) << "the next one is read";
+  EXPECT_EQ(vfs_.GetLastError(), kErrorNone);
+  close(watch);
 }
 
 TEST_F(VFSHelperTest, ReadsAFileSetAheadTheNextTime) {

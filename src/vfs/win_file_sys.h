@@ -50,7 +50,7 @@ class WinFileSys final : public IFileSys {
  private:
   struct OpenFileRecord {
     platform::File file;
-    uint32_t position = 0;
+    uint64_t position = 0;  // sizes are cut to 32 bits, but reading goes on to the end
   };
 
   OpenFileRecord* Find(uint32_t file);
