@@ -50,11 +50,13 @@ class Game(threading.Thread):
         super().__init__(daemon=True)
         self.process, self.game_id, self.options = hello["pid"], int(hello["game_id"]), options
         self.pipe = connect(f"pipe/orva_base_pipePlatformSDKPipe{self.process}")
+        self.sending = threading.Lock()  # a message is two packets, and orders come on another thread
 
     def send_text(self, text):
         data = text.encode()
-        self.pipe.send(struct.pack("<I", len(data)))
-        self.pipe.send(data)
+        with self.sending:
+            self.pipe.send(struct.pack("<I", len(data)))
+            self.pipe.send(data)
 
     def send(self, **members):
         self.send_text(json.dumps(members))
@@ -156,22 +158,26 @@ def check(hello, sender):
 
 def serve_window(link, options, games):
     sender = peer(link)
-    while packet := link.recv(212000):
-        number, kind, _, _ = struct.unpack("<IIQQ", packet[:24])
-        if number == COPY_DATA and sender[1] == os.getuid():
-            try:
-                hello = json.loads(tea.decipher(packet[24:], TEXT_KEY) or b"")
-                check(hello, sender)
-                report("announced", **hello)
-                if not options.no_connect:
-                    games.put(Game(hello, options))
-            except (ValueError, OSError) as error:
-                report("refused", reason=str(error))
-        if kind == 0:
-            try:
+    try:
+        while packet := link.recv(212000):
+            number, kind, _, _ = struct.unpack("<IIQQ", packet[:24])
+            if number == COPY_DATA and sender[1] == os.getuid():
+                take_announcement(packet[24:], sender, options, games)
+            if kind == 0:
                 link.send(struct.pack("<Q", 0))
-            except BrokenPipeError:  # the game did not wait
-                return
+    except (BrokenPipeError, ConnectionResetError):  # the game did not wait for the answer
+        pass
+
+
+def take_announcement(data, sender, options, games):
+    try:
+        hello = json.loads(tea.decipher(data, TEXT_KEY) or b"")
+        check(hello, sender)
+        report("announced", **hello)
+        if not options.no_connect:
+            games.put(Game(hello, options))
+    except (ValueError, OSError) as error:
+        report("refused", reason=str(error))
 
 
 def running_games():

@@ -123,9 +123,9 @@ class Archive:
         data, at = bytearray(), entry.first_run
         while len(data) < entry.stored_size:
             tag, blocks, next_run = RUN_HEAD.unpack(self.part(at, RUN_HEAD.size))
-            if tag != b"data" or blocks == 0:
-                raise NotReadable(f"{entry.path!r} has a broken chain")
             room = blocks * self.block_size - RUN_HEAD.size
+            if tag != b"data" or room <= 0:
+                raise NotReadable(f"{entry.path!r} has a broken chain")
             data += self.part(at + RUN_HEAD.size, min(room, entry.stored_size - len(data)))
             at = next_run
         return data

@@ -2,7 +2,6 @@
 
 #include "api/start_stop.h"
 #include "base/log.h"
-#include "tasks/stop.h"
 
 namespace pelmo {
 

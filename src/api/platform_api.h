@@ -3,7 +3,6 @@
 #pragma once
 
 #include <atomic>
-#include <memory>
 
 #include "api/platform_factory.h"
 #include "orva/platform.h"

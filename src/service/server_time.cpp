@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "base/catch_all.h"
 #include "base/log.h"
 #include "codec/text_number.h"
 #include "core/sdk_global.h"
@@ -36,7 +37,7 @@ uint32_t GetServerTime() {
 void QueryServerTimeAsync() {
   if (OrvaSDKGlobal::Instance().IsPlatformOffline() || is_asking.exchange(true)) return;
   PostAsyncTask([] {
-    DoQueryServerTime();
+    CatchAll("[OrvaShare]DoQueryServerTime", DoQueryServerTime);
     is_asking = false;
   });
 }

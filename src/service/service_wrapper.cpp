@@ -39,7 +39,7 @@ bool OrvaServiceWrapper::Send(const std::string& method, Json::Value request, Js
            Redact(text));
 
   std::string answer;
-  TakeResult(method, ServiceInvoke::InvokeBufferWithQos(method, text, &answer));
+  TakeResult(method, ServiceInvoke::InvokeBufferWithQos(method, std::move(text), &answer));
   if (!ok_) return false;
   if (!quiet_) {
     ORVA_LOG(kTrace, "[OrvaServiceWrapper]Request name = {}, Response = {}", method,
