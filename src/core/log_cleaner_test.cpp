@@ -10,6 +10,7 @@
 #include <string>
 
 #include "platform/file.h"
+#include "platform/process_testing.h"
 
 namespace pelmo {
 namespace {
@@ -20,27 +21,20 @@ using testing::UnorderedElementsAre;
 
 constexpr uintmax_t kMegabyte = 1 << 20;
 
-class LogCleaner : public testing::Test {
+class LogCleaner : public platform::FolderTest {
  protected:
-  LogCleaner() {
-    std::string name = (fs::temp_directory_path() / "orva_cleaner_XXXXXX").string();
-    folder_ = mkdtemp(name.data());
-  }
-  ~LogCleaner() override { fs::remove_all(folder_); }
-
   void AddFile(const std::string& name, std::chrono::seconds age, uintmax_t size = 10) {
-    std::ofstream(folder_ / name).close();
-    fs::resize_file(folder_ / name, size);
-    fs::last_write_time(folder_ / name, now_ - age);
+    std::ofstream(Path(name)).close();
+    fs::resize_file(Path(name), size);
+    fs::last_write_time(Path(name), now_ - age);
   }
   std::set<std::string> FilesAfterCleaning(const std::string& current = "orva.now.log") {
-    ClearLogFile(folder_.string(), "/another//spelling/" + current);
+    ClearLogFile(folder_, "/another//spelling/" + current);
     std::set<std::string> names;
     for (const auto& entry : fs::directory_iterator(folder_)) names.insert(entry.path().filename());
     return names;
   }
 
-  fs::path folder_;
   const fs::file_time_type now_ = fs::file_time_type::clock::now();
 };
 
@@ -51,7 +45,7 @@ TEST_F(LogCleaner, DeletesOnlyLogsThatAreFiveDaysOld) {
   AddFile("orva.future.log", -500h);
   AddFile("orva.now.log", 500h);
   AddFile("notes", 500h);
-  fs::create_directories(folder_ / "orva.folder");
+  fs::create_directories(Path("orva.folder"));
   EXPECT_THAT(FilesAfterCleaning(), UnorderedElementsAre("orva.b.log", "orva.future.log",
                                                          "orva.now.log", "notes", "orva.folder"));
 }
@@ -71,8 +65,8 @@ TEST_F(LogCleaner, DeletesTheOldestOfTooManyBytes) {
 TEST_F(LogCleaner, LeavesLogsThatAreBeingWritten) {
   AddFile("orva.a.log", 500h);
   const auto file =
-      platform::File::Open((folder_ / "orva.a.log").string(), platform::Access::kWrite,
-                           platform::Share::kRead, platform::Disposition::kOpenExisting);
+      platform::File::Open(Path("orva.a.log"), platform::Access::kWrite, platform::Share::kRead,
+                           platform::Disposition::kOpenExisting);
   ASSERT_TRUE(file);
   EXPECT_THAT(FilesAfterCleaning(), UnorderedElementsAre("orva.a.log"));
 }

@@ -3,13 +3,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <filesystem>
 #include <fstream>
 
 #include "base/common.h"
 #include "base/log.h"
 #include "core/common_info.h"
 #include "platform/file.h"
+#include "platform/process_testing.h"
 #include "platform/text.h"
 
 namespace pelmo {
@@ -17,6 +17,8 @@ namespace {
 
 using testing::HasSubstr;
 using testing::Not;
+
+using CoreFiles = platform::FolderTest;
 
 OrvaSDKGlobal& Global() { return OrvaSDKGlobal::Instance(); }
 
@@ -31,21 +33,18 @@ TEST(OrvaSDKGlobal, RemembersPerServerWhetherAProxyIsNeeded) {
   for (auto [url, needed] : cases) EXPECT_EQ(Global().IsNeedProxy(url), needed) << url;
 }
 
-TEST(OrvaSDKGlobal, FindsFilesOfTheLibrary) {
+TEST_F(CoreFiles, OfTheLibraryAreFound) {
   // A folder that is not known must not stand for the root.
   std::u16string path, folder;
   EXPECT_FALSE(Global().GetOrvaModulePath(u"etc", &path));
   EXPECT_FALSE(Global().GetOrvaModulePath(u"", &path));
 
-  const std::filesystem::path place = testing::TempDir() + "orva_module_path";
-  std::filesystem::create_directories(place);
-  std::ofstream(place / "part.so") << "x";
-  const std::u16string game = platform::ToWide(platform::PortablePath(place.string()));
+  std::ofstream(Path("part.so")) << "x";
+  const std::u16string game = platform::ToWide(platform::PortablePath(folder_));
   CommonInfo::Instance().SetWStringValue(WideKey::kGameFolder, game);
   ASSERT_TRUE(Global().GetOrvaModulePath(u"part.so", &path, &folder));
   EXPECT_EQ(path, game + u"\\part.so");
   EXPECT_EQ(folder, game);
-  std::filesystem::remove_all(place);
 }
 
 TEST(OrvaSDKGlobal, KeepsTheProcessesOfAGame) {
@@ -73,10 +72,9 @@ TEST(CommonInfo, KeepsEachKindApartAndRefusesEmptyTexts) {
   EXPECT_EQ(info.GetIntValue(IntKey::kSdkType), 1u);
 }
 
-TEST(CommonInfo, KeepsTicketsOutOfTheLog) {
-  const std::string folder = testing::TempDir() + "orva_common_info_log";
+TEST_F(CoreFiles, OfTheLogHoldNoTickets) {
   logger& log = logger::Instance();
-  log.Init({.name = "common", .folder = folder, .synchronous = true, .encrypt = false});
+  log.Init({.name = "common", .folder = folder_, .synchronous = true, .encrypt = false});
   log.SetFileLevel(kTrace);
   CommonInfo::Instance().SetStringValue(TextKey::kWebTicket, "secret");
   CommonInfo::Instance().SetStringValue(TextKey::kBusinessTicket, "secret");
@@ -87,7 +85,6 @@ TEST(CommonInfo, KeepsTicketsOutOfTheLog) {
   EXPECT_THAT(lines, HasSubstr("SetStringValue, key = [18], value = [***]"));
   EXPECT_THAT(lines, HasSubstr("SetStringValue, key = [11], value = [somebody]"));
   EXPECT_THAT(lines, Not(HasSubstr("secret")));
-  std::filesystem::remove_all(folder);
 }
 
 }  // namespace

@@ -12,7 +12,6 @@
 #include "core/sdk_global.h"
 #include "core/settings.h"
 #include "http/curl_proxy.h"
-#include "http/http_text.h"
 #include "platform/free_with.h"
 #include "platform/thread.h"
 
@@ -122,7 +121,6 @@ void SetOptions(CURL* easy, const TransferRequest& request) {
                      static_cast<curl_off_t>(request.body.size()));
     curl_easy_setopt(easy, CURLOPT_POSTFIELDS, request.body.data());
   }
-  if (!request.cookie.empty()) curl_easy_setopt(easy, CURLOPT_COOKIE, request.cookie.c_str());
 
   curl_easy_setopt(easy, CURLOPT_SSL_VERIFYPEER, 1L);
   curl_easy_setopt(easy, CURLOPT_SSL_VERIFYHOST, 2L);
@@ -167,43 +165,6 @@ int Perform(CURL* easy, std::stop_token stop) {
   return code;
 }
 
-std::string HostOf(const std::string& url) {
-  const std::unique_ptr<CURLU, FreeWith<curl_url_cleanup>> parts(curl_url());
-  char* host = nullptr;
-  curl_url_set(parts.get(), CURLUPART_URL, url.c_str(), 0);
-  curl_url_get(parts.get(), CURLUPART_HOST, &host, 0);
-  const std::unique_ptr<char, FreeWith<curl_free>> owner(host);
-  return host != nullptr ? LowerCase(host) : "";
-}
-
-/// Follows redirects as libcurl does, which would take the cookie along to any host.
-int PerformWithCookie(CURL* easy, const TransferRequest& request, std::string* body,
-                      std::stop_token stop) {
-  constexpr int kMostRedirects = 20;
-  const std::string host = HostOf(request.url);
-  const auto end = std::chrono::steady_clock::now() + request.total_limit;
-  curl_easy_setopt(easy, CURLOPT_FOLLOWLOCATION, 0L);
-  for (int redirects = 0;; ++redirects) {
-    const int code = Perform(easy, stop);
-    long status = 0;
-    const char* target = nullptr;
-    curl_easy_getinfo(easy, CURLINFO_RESPONSE_CODE, &status);
-    curl_easy_getinfo(easy, CURLINFO_REDIRECT_URL, &target);
-    if (code != CURLE_OK || target == nullptr) return code;
-    if (redirects == kMostRedirects) return CURLE_TOO_MANY_REDIRECTS;
-    const auto left =
-        std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
-    if (left.count() <= 0) return CURLE_OPERATION_TIMEDOUT;
-
-    const std::string url = target;
-    curl_easy_setopt(easy, CURLOPT_URL, url.c_str());
-    curl_easy_setopt(easy, CURLOPT_TIMEOUT_MS, static_cast<long>(left.count()));
-    if (HostOf(url) != host) curl_easy_setopt(easy, CURLOPT_COOKIE, nullptr);
-    if (status >= 301 && status <= 303) curl_easy_setopt(easy, CURLOPT_HTTPGET, 1L);
-    body->clear();
-  }
-}
-
 std::chrono::microseconds Time(CURL* easy, CURLINFO which) {
   curl_off_t time = 0;
   curl_easy_getinfo(easy, which, &time);
@@ -244,8 +205,11 @@ TransferResult Transfer(const TransferRequest& request, std::stop_token stop) {
     return result;
   }
   Easy easy(curl_easy_init());
-  List headers = MakeList(request.headers);
-  if (!easy || (!headers && !request.headers.empty())) {
+  std::vector<std::string> lines = request.headers;
+  // As a line of ours: libcurl would take a cookie of its own along to any host.
+  if (!request.cookie.empty()) lines.push_back("Cookie: " + request.cookie);
+  List headers = MakeList(lines);
+  if (!easy || (!headers && !lines.empty())) {
     result.code = CURLE_FAILED_INIT;
     return result;
   }
@@ -265,9 +229,7 @@ TransferResult Transfer(const TransferRequest& request, std::stop_token stop) {
   curl_easy_setopt(easy.get(), CURLOPT_HEADERDATA, &reply);
   curl_easy_setopt(easy.get(), CURLOPT_ERRORBUFFER, error);
 
-  result.code = request.follow_redirects && !request.cookie.empty()
-                    ? PerformWithCookie(easy.get(), request, &result.body, stop)
-                    : Perform(easy.get(), stop);
+  result.code = Perform(easy.get(), stop);
   long status = 0;
   const char* url = nullptr;
   curl_easy_getinfo(easy.get(), CURLINFO_RESPONSE_CODE, &status);

@@ -20,7 +20,7 @@ struct TransferRequest {
   bool post = false;
   std::string_view body;             // of a POST; must stay until the transfer ends
   std::vector<std::string> headers;  // whole lines without their ends
-  std::string cookie;                // for the address's host only, wherever redirects lead
+  std::string cookie;                // for the address's server only, wherever redirects lead
 
   /// "HOST:PORT:ADDRESS:PORT": connects to the second pair where the first is meant. The URL, the
   /// host's name towards the server and the check of its certificate stay as they are.

@@ -97,26 +97,32 @@ TEST(Transfer, TakesNoBadReply) {
   EXPECT_EQ(Transfer({.url = "file:///etc/hosts"}).code, CURLE_UNSUPPORTED_PROTOCOL);
 }
 
-TEST(Transfer, TakesCookiesToNoOtherHost) {
+TEST(Transfer, TakesSecretsToNoOtherHost) {
   const HttpTestServer server;
   const struct {
     int status;
     std::string to;
     std::string method;
-    bool has_cookie;
+    bool has_secrets;
   } cases[] = {
       {302, server.Url("/page"), "GET", true},
       {307, "/page", "POST", true},
       {302, "http://localhost:" + server.port() + "/page", "GET", false},
       {307, "https://localhost:" + server.port() + "/page", "POST", false},
   };
-  for (const auto& [status, to, method, has_cookie] : cases) {
+  for (const auto& [status, to, method, has_secrets] : cases) {
     const std::string redirect =
         "HTTP/1.1 " + std::to_string(status) + " Moved\r\nLocation: " + to + "\r\n\r\nmoved";
-    const std::string body =
-        Transfer({.url = server.Saying(redirect), .post = true, .body = "x", .cookie = "a=b"}).body;
+    const std::string body = Transfer({.url = server.Saying(redirect),
+                                       .post = true,
+                                       .body = "x",
+                                       .headers = {"Authorization: c"},
+                                       .cookie = "a=b"})
+                                 .body;
     EXPECT_THAT(body, StartsWith(method + " /page HTTP/1.1\r\n")) << to;
-    EXPECT_EQ(body.find("\r\nCookie: a=b\r\n") != body.npos, has_cookie) << to;
+    for (const char* secret : {"\r\nCookie: a=b\r\n", "\r\nAuthorization: c\r\n"}) {
+      EXPECT_EQ(body.find(secret) != body.npos, has_secrets) << to << secret;
+    }
   }
   const std::string file = "HTTP/1.1 302 Moved\r\nLocation: file:///etc/hosts\r\n\r\n";
   EXPECT_EQ(Transfer({.url = server.Saying(file), .cookie = "a=b"}).code,
