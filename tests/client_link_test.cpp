@@ -24,15 +24,7 @@ constexpr uint64_t kGame = 2000123;
 std::string client_program;
 
 /// Pumps as a game does.
-bool FireUntil(const std::function<bool()>& done) {
-  const auto end = Clock::now() + std::chrono::seconds(30);
-  while (!done()) {
-    if (Clock::now() > end) return false;
-    OrvaFireEvents();
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
-  return true;
-}
+bool FireUntil(const std::function<bool()>& done) { return PumpUntil(done, OrvaFireEvents); }
 
 /// Whether there is a link, as the library's components are told.
 struct Link final : PelmoReceiver {

@@ -3,10 +3,7 @@
 # reached: calls have to go through the platform.
 add_executable(game_pipes_test game_pipes_test.cpp)
 target_link_libraries(game_pipes_test PRIVATE orva_api GTest::gmock)
-target_compile_definitions(game_pipes_test PRIVATE ORVA_SANDBOX="${PROJECT_SOURCE_DIR}/sandbox")
-add_test(NAME tests.game_pipes
-         COMMAND /usr/bin/python3 ${PROJECT_SOURCE_DIR}/sandbox/local_platform.py
-                 --library $<TARGET_FILE:game_pipes_test> --set service.host=127.0.0.99
-                 --set addresses.dx= --set addresses.lt= --set addresses.yd= --set addresses.cap=
-                 -- {library} {web})
-set_tests_properties(tests.game_pipes PROPERTIES TIMEOUT 120)
+orva_platform_test(game_pipes --library $<TARGET_FILE:game_pipes_test>
+                   --set service.host=127.0.0.99
+                   --set addresses.dx= --set addresses.lt= --set addresses.yd= --set addresses.cap=
+                   -- {library} {web})

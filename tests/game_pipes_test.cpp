@@ -18,7 +18,6 @@
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
 #include "core/unnamed_results.h"
-#include "http/transfer.h"
 #include "link/cs_protocol_adaptor.h"
 #include "link/link_testing.h"
 #include "link/named_pipe_mgr.h"
@@ -28,7 +27,7 @@
 #include "orva/share/proto/cs/orva_id_message.pb.h"
 #include "orva/utils.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
-#include "service/service_invoke.h"
+#include "service/sandbox_testing.h"
 
 namespace pelmo {
 namespace {
@@ -39,11 +38,8 @@ using ::testing::StartsWith;
 
 constexpr uint64_t kGame = 2000123, kPlayer = 700001, kAccount = 900001;
 
-std::string program, web;
-
-std::string Ask(const std::string& path) {
-  return Transfer({.url = web + path}, std::stop_token()).body;
-}
+std::string program;
+SandboxSite servers;
 
 bool StartLibrary() {
   OrvaArray<OrvaBaseString> arguments;
@@ -114,7 +110,7 @@ class Platform final : public INamedPipeListener, public IOrvaEvent {
   void OnOrvaEvent(uint32_t, EventBase* event) override {
     const auto& task = static_cast<const OrvaCsProtocolQueryTask&>(*event);
     std::cout << "call " << task.method.text() << std::endl;
-    TransferRequest request{.url = web + "/api/api_orva/rpc/orva." + task.method.text(),
+    TransferRequest request{.url = servers.Url("/api/api_orva/rpc/orva.") + task.method.text(),
                             .post = true,
                             .body = task.data};
     for (const OrvaBaseString& head : task.heads) request.headers.push_back(head.text());
@@ -165,7 +161,7 @@ struct Numbers final : INamedPipeListener {
 class GamePipes : public testing::Test {
  protected:
   static std::string Address() {
-    return "--platform " + std::string(getenv("ORVA_SCOPE")) + " " + web + " " +
+    return "--platform " + std::string(getenv("ORVA_SCOPE")) + " " + servers.Url("") + " " +
            std::to_string(platform::CurrentProcessId());
   }
   static void StartOthers() {
@@ -243,11 +239,8 @@ TEST_F(GamePipes, CarryAllPackagesInOrder) {
 }
 
 TEST_F(GamePipes, BringCallsToTheServersWhereNoOtherWayLeads) {
-  const std::string record = Ask("/sandbox/ticket?player=700001&game=2000123");
-  OrvaServiceGameTicket ticket;
-  ASSERT_EQ(record.size(), sizeof ticket);
-  record.copy(reinterpret_cast<char*>(&ticket), sizeof ticket);
-  ServiceInvoke::SetGameTicket(ticket);
+  ServiceInvoke::SetGameTicket(
+      servers.NewTicket<OrvaServiceGameTicket>("player=700001&game=2000123"));
 
   ::orva::GetHvbidRequest request;
   request.set_openid(kPlayer);
@@ -323,10 +316,10 @@ int main(int argc, char** argv) {
   pelmo::program = argv[0];
   if (argc == 5) {  // --platform SCOPE WEB GAME_PROCESS
     setenv("ORVA_SCOPE", argv[2], 1);
-    pelmo::web = argv[3];
+    pelmo::servers = pelmo::SandboxSite(argv[3]);
     return pelmo::RunPlatform(static_cast<uint32_t>(std::atoi(argv[4])));
   }
-  pelmo::web = argv[1];
+  pelmo::servers = pelmo::SandboxSite(argv[1]);
   if (!pelmo::StartLibrary()) return 1;
   const int result = RUN_ALL_TESTS();
   OrvaFinalize();

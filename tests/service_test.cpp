@@ -14,8 +14,8 @@
 #include "orva/platform.h"
 #include "orva/share/proto/cs/orva_id_message.pb.h"
 #include "orva/share/proto/cs/storage_message.pb.h"
-#include "service/service_invoke.h"
-#include "tasks/task.h"
+#include "service/sandbox_testing.h"
+#include "tasks/task_testing.h"
 
 namespace pelmo {
 namespace {
@@ -30,41 +30,7 @@ using Clock = std::chrono::steady_clock;
 constexpr uint64_t kGame = 2000123, kPlayer = 700001, kAccount = 900001;
 const std::string kGetHvbid = "OrvaIDServer.GetHvbid";
 
-std::string web;
-
-/// Talks to the sandbox, whether or not the library is stopping.
-std::string Ask(const std::string& path, const std::string& order = {}) {
-  return Transfer({.url = web + path, .post = !order.empty(), .body = order}, std::stop_token())
-      .body;
-}
-
-Json::Value AskJson(const std::string& path) {
-  Json::Value value;
-  EXPECT_TRUE(ParseJsonString(Ask(path), &value)) << path;
-  return value;
-}
-
-/// The list in JSON; see sandbox/service/control.py.
-void SetFaults(const std::string& faults) { Ask("/sandbox/faults", faults); }
-
-template <class Ticket>
-Ticket NewTicket(const std::string& user) {
-  Ticket ticket;
-  const std::string record = Ask("/sandbox/ticket?" + user);
-  EXPECT_EQ(record.size(), sizeof ticket);
-  record.copy(reinterpret_cast<char*>(&ticket), sizeof ticket);
-  return ticket;
-}
-
-bool PumpUntil(const std::function<bool()>& done) {
-  const auto end = Clock::now() + std::chrono::seconds(20);
-  while (!done()) {
-    if (Clock::now() > end) return false;
-    OrvaFireEvents();
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
-  return true;
-}
+SandboxSite servers;
 
 /// Asks for the account of a player.
 InvokeResult GetHvbid(uint64_t* account, ServiceInvoke::CallOptions options) {
@@ -96,7 +62,8 @@ struct AccountHandler final : IOrvaEvent {
 /// The quality record of the last call, once it has arrived.
 Json::Value LastReport(size_t number) {
   Json::Value reports;
-  PumpUntil([&] { return (reports = AskJson("/sandbox/reports")).size() >= number; });
+  PumpUntil([&] { return (reports = servers.AskJson("/sandbox/reports")).size() >= number; },
+            OrvaFireEvents);
   return reports[static_cast<Json::ArrayIndex>(number - 1)];
 }
 
@@ -108,7 +75,7 @@ TEST(Service, CarriesACallFromAWorkerOverTheSecondAddressBackToTheGame) {
     event->call = GetHvbid(&event->account, {});
     CallbackMgr::Instance().FireEvent(std::move(event));
   });
-  ASSERT_TRUE(PumpUntil([&] { return handler.account != 0; }));
+  ASSERT_TRUE(PumpUntil([&] { return handler.account != 0; }, OrvaFireEvents));
   OrvaUnregisterEvent(AccountEvent().GetEventId(), &handler);
 
   EXPECT_EQ(handler.account, kAccount);
@@ -117,7 +84,7 @@ TEST(Service, CarriesACallFromAWorkerOverTheSecondAddressBackToTheGame) {
   EXPECT_EQ(handler.call.error, 0u);
   EXPECT_THAT(handler.call.attempts, ElementsAre("127.0.0.99*7*0", StartsWith("127.0.0.")));
 
-  const Json::Value request = AskJson("/sandbox/requests")[0];
+  const Json::Value request = servers.AskJson("/sandbox/requests")[0];
   EXPECT_EQ(request["host"], "127.0.0.99");
   EXPECT_THAT(request["address"].asString(), AnyOf("127.0.0.2", "127.0.0.3"));
   const Json::Value report = LastReport(1);
@@ -137,15 +104,15 @@ TEST(Service, NamesWhatBecameOfACall) {
       {R"("do": "delay", "seconds": 5)", false, 28},
       {R"("do": "cut")", false, 18},
       {R"("do": "status", "status": 500)", false, 500},
-      {R"("do": "redirect", "to": ")" + web + path + "\"", true, 0},
+      {R"("do": "redirect", "to": ")" + servers.Url(path) + "\"", true, 0},
       {R"("do": "error", "code": 2010001)", true, 2010001},
       {R"("do": "no_error_header")", true, 1030007},
       {R"("do": "other_key")", false, 1030004},
   };
   for (const auto& [fault, ok, error] : cases) {
     // Where the redirect leads to, there is no fault.
-    SetFaults(R"([{"address": "127.0.0.2", )" + fault + R"(}, {"address": "127.0.0.3", )" + fault +
-              "}]");
+    servers.SetFaults(R"([{"address": "127.0.0.2", )" + fault + R"(}, {"address": "127.0.0.3", )" +
+                      fault + "}]");
     uint64_t account = 0;
     const uint32_t timeout = error == 28 ? 1 : 15;
     const InvokeResult result = GetHvbid(&account, {.timeout = timeout, .retries = 0});
@@ -153,14 +120,14 @@ TEST(Service, NamesWhatBecameOfACall) {
     EXPECT_EQ(result.error, error) << fault;
     EXPECT_EQ(account, ok ? kAccount : 0) << fault;
   }
-  SetFaults("[]");
+  servers.SetFaults("[]");
 }
 
 TEST(Service, GoesOnOverHttpsWhereHttpIsRefused) {
-  SetFaults(R"([{"do": "refuse", "scheme": "http"}])");
+  servers.SetFaults(R"([{"do": "refuse", "scheme": "http"}])");
   uint64_t account = 0;
   const InvokeResult result = GetHvbid(&account, {});
-  SetFaults("[]");
+  servers.SetFaults("[]");
   EXPECT_EQ(account, kAccount);
   EXPECT_TRUE(result.https);
   // The address that worked last goes first.
@@ -189,12 +156,13 @@ TEST(Service, SendsBlocksOfFilesInTheClearAndProven) {
 }
 
 TEST(Service, ComesThroughThePlatformClientWhenNoAddressAnswers) {
-  ASSERT_TRUE(PumpUntil([] { return ServiceInvoke::GetCsProtocolMessage() != nullptr; }));
-  SetFaults(
+  ASSERT_TRUE(
+      PumpUntil([] { return ServiceInvoke::GetCsProtocolMessage() != nullptr; }, OrvaFireEvents));
+  servers.SetFaults(
       R"([{"do": "refuse", "address": "127.0.0.2"}, {"do": "refuse", "address": "127.0.0.3"}])");
   uint64_t account = 0;
   const InvokeResult result = GetHvbid(&account, {});
-  SetFaults("[]");
+  servers.SetFaults("[]");
   EXPECT_EQ(account, kAccount);
   EXPECT_EQ(result.error, 1030007u);  // such replies have no headers
 }
@@ -204,7 +172,7 @@ TEST(Service, CallsForTheAccountWhereNoGameHasATicket) {
   ServiceInvoke::SetGameTicket({});
   uint64_t account = 0;
   EXPECT_EQ(GetHvbid(&account, {}).error, 1030002u);
-  ServiceInvoke::SetOrvaTicket(NewTicket<OrvaServiceTicket>("account=900001"));
+  ServiceInvoke::SetOrvaTicket(servers.NewTicket<OrvaServiceTicket>("account=900001"));
   EXPECT_EQ(GetHvbid(&account, {}).error, 0u);
   EXPECT_EQ(account, kAccount);
   ServiceInvoke::SetGameTicket(*game_ticket);
@@ -233,13 +201,14 @@ TEST(Service, AsksTheWebSiteInJson) {
 
 /// The last test: it ends the library.
 TEST(Service, StopsAtOnceWhileACallHangs) {
-  SetFaults(R"([{"path": "GetHvbid", "do": "delay", "seconds": 60}])");
-  const Json::ArrayIndex before = AskJson("/sandbox/requests").size();
+  servers.SetFaults(R"([{"path": "GetHvbid", "do": "delay", "seconds": 60}])");
+  const Json::ArrayIndex before = servers.AskJson("/sandbox/requests").size();
   PostAsyncTask([] {
     uint64_t account = 0;
     GetHvbid(&account, {});
   });
-  ASSERT_TRUE(PumpUntil([&] { return AskJson("/sandbox/requests").size() > before; }));
+  ASSERT_TRUE(PumpUntil([&] { return servers.AskJson("/sandbox/requests").size() > before; },
+                        OrvaFireEvents));
   const auto start = Clock::now();
   OrvaFinalize();
   EXPECT_LT(Clock::now() - start, std::chrono::seconds(5));  // the call alone would take 45
@@ -253,11 +222,11 @@ TEST(Service, StopsAtOnceWhileACallHangs) {
 
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
-  pelmo::web = argv[1];
+  pelmo::servers = pelmo::SandboxSite(argv[1]);
   pelmo::OrvaArray<pelmo::OrvaBaseString> arguments;
   arguments.PushBack("--orva_dev_mode");
   if (!OrvaInitialize(pelmo::kGame, arguments)) return 1;
   pelmo::ServiceInvoke::SetGameTicket(
-      pelmo::NewTicket<pelmo::OrvaServiceGameTicket>("player=700001&game=2000123"));
+      pelmo::servers.NewTicket<pelmo::OrvaServiceGameTicket>("player=700001&game=2000123"));
   return RUN_ALL_TESTS();
 }

@@ -17,18 +17,15 @@ using namespace ::orva::orva_game_protocol;
 /// The other end of a game pipe, in Python: echoes packages until it hears "stop". The ways to
 /// connect are those of the host: sliced, duplex or split.
 const std::string kGuest = R"EOF(-c '
-import os, socket, sys, threading
-scope, user = os.environ["ORVA_SCOPE"], os.getuid()
-def connect(name):
-    link = socket.socket(socket.AF_UNIX, socket.SOCK_SEQPACKET)
-    link.connect(f"\0{scope}/{user}/pipe/{name}")
-    return link
+import os, sys, threading
+sys.path.insert(0, ")EOF" ORVA_SANDBOX R"EOF(")
+from sockets import connect
 way, number = sys.argv[1:]
 if way == "split":
-    read = connect("orva_named_pipe_host_" + number)
-    write = connect("orva_named_pipe_guest_" + number)
+    read = connect("pipe/orva_named_pipe_host_" + number)
+    write = connect("pipe/orva_named_pipe_guest_" + number)
 else:
-    read = write = connect(("orva_pipe_" if way == "sliced" else "orva_named_pipe_") + number)
+    read = write = connect(("pipe/orva_pipe_" if way == "sliced" else "pipe/orva_named_pipe_") + number)
 def echo():
     while data := read.recv(102400):
         write.send(data)
@@ -137,25 +134,6 @@ TEST_F(GamePipeTest, ReachesAGameThroughItsProcesses) {
   EXPECT_TRUE(PumpUntil([&] { return listener_->numbers.size() == 4; }));
 }
 
-/// What a dedicated server does when a game has started it with the library's switches.
-const std::string kServer = R"EOF(-c '
-import os, socket, struct, sys
-channel = int(sys.argv[1].split("=")[-1])
-scope, user = os.environ["ORVA_SCOPE"], os.getuid()
-block = open(f"/dev/shm/{scope}.{user}.Orva.SharedMemory.2000123", "rb").read()
-print(len(block), struct.unpack("<I", block[:4])[0], block[4:].decode("utf-16-le").split("\0")[0])
-pipe = socket.socket(socket.AF_UNIX, socket.SOCK_SEQPACKET)
-pipe.connect(f"\0{scope}/{user}/pipe/orva_pipe_{channel}")
-info = pipe.recv(102400)
-print("info", b"127.0.0.9" in info, flush=True)
-def varint(n):
-    return bytes([n & 127 | 128]) + varint(n >> 7) if n > 127 else bytes([n])
-result = b"\x08" + varint(channel) + b"\x10" + varint(2000123) + b"\x18\x00"
-body = b"\x08" + varint(1009) + varint(29 << 3 | 2) + varint(len(result)) + result
-pipe.send(struct.pack("<2I", len(body), 0) + body)
-sys.stdin.read()
-' )EOF";
-
 TEST_F(GamePipeTest, StartsADedicatedServer) {
   CommonInfo::Instance().SetWStringValue(WideKey::kGameFolder, u"C:\\games\\one");
   CommonInfo::Instance().SetStringValue(TextKey::kServiceHost, "127.0.0.9");
@@ -165,11 +143,10 @@ TEST_F(GamePipeTest, StartsADedicatedServer) {
             kFailure);
   ASSERT_EQ(OrvaDedicatedServerMgr::Instance().GetLaunchDedicatedServerParam(2000123, &parameters),
             kSuccess);
-  const std::string switches = parameters.text();
-  Program server(kServer + switches.substr(switches.rfind(' ')));
-  EXPECT_TRUE(PumpUntil([&] { return listener_->numbers.size() == 1; })) << parameters.text();
-  EXPECT_TRUE(server.Heard("524 2 C:\\games\\one\\orva_sdk_hvb_platform.dll"));
-  EXPECT_TRUE(server.Heard("info True"));
+  Program server("'" ORVA_SANDBOX "/dedicated_server.py' " + std::string(parameters.text()));
+  EXPECT_TRUE(PumpUntil([&] { return listener_->numbers.size() == 2; })) << parameters.text();
+  EXPECT_TRUE(server.Heard(R"(C:\\games\\one\\orva_sdk_hvb_platform.dll)"));
+  EXPECT_TRUE(server.Heard(R"("orva_ip": "127.0.0.9")"));
 }
 
 }  // namespace

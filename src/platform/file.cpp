@@ -267,15 +267,7 @@ std::optional<FileMapping> FileMapping::Map(File& file, size_t size) {
     FailWith(error);
     return std::nullopt;
   }
-  return Map(file.descriptor_, size, MAP_SHARED);
-}
-
-std::optional<FileMapping> FileMapping::Anonymous(size_t size) {
-  return Map(-1, size, MAP_PRIVATE | MAP_ANONYMOUS);
-}
-
-std::optional<FileMapping> FileMapping::Map(int descriptor, size_t size, int flags) {
-  void* const memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, flags, descriptor, 0);
+  void* const memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file.descriptor_, 0);
   if (memory == MAP_FAILED) {
     FailWith();
     return std::nullopt;

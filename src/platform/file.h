@@ -111,14 +111,10 @@ class FileMapping {
   /// Grows a shorter file to `size` and reserves its blocks first, so that a full disk is an
   /// error here and not a signal later.
   static std::optional<FileMapping> Map(File& file, size_t size);
-  /// Memory without a file.
-  static std::optional<FileMapping> Anonymous(size_t size);
 
   std::span<std::byte> bytes() const { return bytes_; }
 
  private:
-  static std::optional<FileMapping> Map(int descriptor, size_t size, int flags);
-
   std::span<std::byte> bytes_;
 };
 
@@ -163,7 +159,6 @@ bool DeleteFile(const PathText& path);
 bool MoveFile(const PathText& from, const PathText& to);
 
 std::string CurrentFolder();  // empty (last error) when it is gone
-std::string TemporaryFolder();
 
 /// One value of an INI file ("[section]", "key = value"); names without regard to case.
 std::optional<std::string> ReadIniText(const PathText& path, std::string_view section,
@@ -171,7 +166,5 @@ std::optional<std::string> ReadIniText(const PathText& path, std::string_view se
 /// A value as a number: its leading decimal digits, with a sign, else `fallback`. What is out of
 /// range becomes the nearest number.
 int32_t IniInt(std::string_view value, int32_t fallback);
-int32_t ReadIniInt(const PathText& path, std::string_view section, std::string_view key,
-                   int32_t fallback);
 
 }  // namespace pelmo::platform

@@ -112,9 +112,4 @@ std::string CurrentFolder() {
   return {};
 }
 
-std::string TemporaryFolder() {
-  const char* folder = std::getenv("TMPDIR");
-  return PortablePath(folder != nullptr && *folder != 0 ? folder : "/tmp");
-}
-
 }  // namespace pelmo::platform

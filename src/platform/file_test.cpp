@@ -284,10 +284,11 @@ TEST_F(FileTest, IniValuesAreReadAsTheyStand) {
       {"log", "none", 4},  {"other", "level", 8}, {"nothing", "level", 4},    {"first", "level", 1},
   };
   for (const auto& [section, key, value] : cases) {
-    EXPECT_EQ(ReadIniInt(path, section, key, 4), value) << section << " " << key;
+    EXPECT_EQ(IniInt(ReadIniText(path, section, key).value_or(""), 4), value)
+        << section << " " << key;
   }
   EXPECT_EQ(ReadIniText(path, "log", "name"), " a = b ");
-  EXPECT_EQ(ReadIniInt(Path("missing"), "log", "level", 4), 4);
+  EXPECT_EQ(ReadIniText(Path("missing"), "log", "level"), std::nullopt);
 }
 
 }  // namespace

@@ -62,9 +62,4 @@ int32_t IniInt(std::string_view value, int32_t fallback) {
   return value.starts_with('-') ? INT32_MIN : INT32_MAX;
 }
 
-int32_t ReadIniInt(const PathText& path, std::string_view section, std::string_view key,
-                   int32_t fallback) {
-  return IniInt(ReadIniText(path, section, key).value_or(""), fallback);
-}
-
 }  // namespace pelmo::platform

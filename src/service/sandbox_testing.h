@@ -1,4 +1,4 @@
-// The platform's servers for tests: the sandbox's host as a process of its own.
+// The platform's servers for tests.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <string>
 #include <thread>
+#include <utility>
 
 #include "base/common.h"
 #include "codec/json.h"
@@ -18,14 +19,10 @@
 
 namespace pelmo {
 
-class SandboxHost {
+/// The sandbox's servers at an address.
+class SandboxSite {
  public:
-  /// One for each process: its servers are those that all calls go to, with a ticket of player
-  /// 700001 for game 2000123.
-  static SandboxHost& Instance() {
-    static SandboxHost host;
-    return host;
-  }
+  explicit SandboxSite(std::string web = {}) : web_(std::move(web)) {}
 
   std::string Url(const std::string& path) const { return web_ + path; }
 
@@ -58,6 +55,20 @@ class SandboxHost {
     return ticket;
   }
 
+ protected:
+  std::string web_;
+};
+
+/// A process of this test's own.
+class SandboxHost : public SandboxSite {
+ public:
+  /// One for each process: its servers are those that all calls go to, with a ticket of player
+  /// 700001 for game 2000123.
+  static SandboxHost& Instance() {
+    static SandboxHost host;
+    return host;
+  }
+
  private:
   SandboxHost()
       : folder_(testing::TempDir() + "orva_host_" + std::to_string(platform::CurrentProcessId())) {
@@ -82,7 +93,6 @@ class SandboxHost {
   }
 
   const std::string folder_;
-  std::string web_;
   FILE* input_;
 };
 

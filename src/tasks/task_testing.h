@@ -1,21 +1,27 @@
-// For tests that wait for other threads.
+// For tests that wait for other threads and processes.
 #pragma once
 
 #include <chrono>
 #include <thread>
 
+#include "platform/window.h"
 #include "tasks/task.h"
 
 namespace pelmo {
 
+inline void PumpTasks() {
+  platform::DispatchWindowMessages();
+  Async_task_mgr::Instance().RunMainThreadTasks();
+}
+
 /// Plays the host's event pump until `done()`. False when that takes longer than 30 seconds.
 template <typename Condition>
-bool PumpUntil(Condition done) {
+bool PumpUntil(Condition done, void (*pump)() = PumpTasks) {
   const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);
   while (!done()) {
     if (std::chrono::steady_clock::now() > deadline) return false;
-    Async_task_mgr::Instance().RunMainThreadTasks();
-    std::this_thread::yield();
+    pump();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   return true;
 }

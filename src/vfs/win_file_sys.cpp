@@ -6,6 +6,7 @@
 
 #include "package/error.h"
 #include "package/path.h"
+#include "platform/error.h"
 #include "platform/text.h"
 
 namespace pelmo::vfs {
@@ -185,12 +186,14 @@ bool WinFileSys::FindNextChild(IFileIterator& iterator, VFSFileInfo* info) {
 bool WinFileSys::CreateFile(std::u16string_view path, bool is_folder, uint8_t /*filter_id*/,
                             uint32_t /*piece_size*/) {
   const std::u16string full_path = GetFullPath(path);
-  if (VFS_PathExists(full_path)) return Fail(kErrorExists);
   const bool created =
       is_folder ? platform::CreateFolder(full_path)
                 : File::Open(full_path, Access::kWrite, Share::kRead, Disposition::kCreateNew)
                       .has_value();
-  return created || Fail(kErrorCreate);
+  if (created) return true;
+  const uint32_t error = platform::LastError();
+  const bool exists = error == platform::kFileExists || error == platform::kAlreadyExists;
+  return Fail(exists ? kErrorExists : kErrorCreate);
 }
 
 bool WinFileSys::FillFile(std::u16string_view path, std::span<const std::byte> data,
