@@ -12,6 +12,7 @@ function(orva_room name)
 
   if(sources)
     add_library(orva_${name} STATIC ${sources})
+    set_property(GLOBAL APPEND PROPERTY ORVA_ROOMS orva_${name})  # the library holds them all
     target_link_libraries(orva_${name} PUBLIC ${ROOM_LINKS})
   else()
     add_library(orva_${name} INTERFACE)

@@ -24,7 +24,7 @@ class HttpTestServer {
       : folder_(testing::TempDir() + "orva_http_" + std::to_string(platform::CurrentProcessId())) {
     std::filesystem::create_directories(folder_);
     setenv("SSL_CERT_FILE", certificate().c_str(), 1);
-    const std::string program = "'" ORVA_SANDBOX "/../src/http/http_test_server.py' '";
+    const std::string program = "'" ORVA_SANDBOX "/../src/connections/http/http_test_server.py' '";
     input_ = popen(("exec /usr/bin/python3 " + program + folder_ + "' " + addresses).c_str(), "w");
     while (!std::filesystem::exists(folder_ + "/port")) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
