@@ -77,7 +77,7 @@ class CsProtocolAdaptorGame : public IOrvaCsProtocolAdaptor {
     OrvaGameMessage package;
     package.set_cmd(ORVA_GT_CS_PROTOCOL_REQUEST);
     OrvaCsProtocolRequest& request = *package.mutable_cs_protocol_request();
-    request.set_game_id(CommonInfo::Instance().GetLongValue(LongKey::kGame));
+    request.set_game_id(CurrentGame());
     request.set_method(method);
     request.set_data(body);
     for (const std::string& header : headers) request.add_heads(header);

@@ -280,8 +280,7 @@ void OrvaDedicatedServerMgr::ReceiveGameServerInitializeResult(uint32_t pipe_id,
 void OrvaDedicatedServerMgr::ForwardPackageSendToPlatform(const GameMessage& package) {
   ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]ForwardPackageSendToPlatform, cmd = [{}]",
            static_cast<int>(package.cmd()));
-  const uint32_t pipe_id =
-      static_cast<uint32_t>(CommonInfo::Instance().GetLongValue(LongKey::kGame)) + kFirstGamePipe;
+  const uint32_t pipe_id = static_cast<uint32_t>(CurrentGame()) + kFirstGamePipe;
   if (!NamedPipeMgr::Instance().IsPipeAvailable(pipe_id)) {
     ORVA_LOG(kError,
              "[OrvaDedicatedServerMgr]ForwardPackageSendToPlatform, pipe[{}] is not available",

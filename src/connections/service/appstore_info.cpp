@@ -69,7 +69,7 @@ bool AppstoreInfo::Initialize(const std::string& host, uint32_t port, bool use_h
 }
 
 OrvaResult AppstoreInfo::UpdateOrvaTicket(const OrvaTicketInfo& ticket) {
-  uint64_t account = CommonInfo::Instance().GetLongValue(LongKey::kAccount);
+  uint64_t account = CurrentAccount();
   if (account == 0) {
     ORVA_LOG(kError, "[AppstoreInfo]UpdateOrvaTicket, hvb_id_ is invalid");
     return kFailure;

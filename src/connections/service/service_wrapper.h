@@ -29,7 +29,7 @@ class OrvaServiceWrapper {
   bool Request(const std::string& method, RequestMessage& request, ResponseMessage* response) {
     uint64_t player = Player();
     if (player == 0) return false;
-    FillSessionStamp(&request, player, CommonInfo::Instance().GetLongValue(LongKey::kGame));
+    FillSessionStamp(&request, player, CurrentGame());
     return Send(method, request, response);
   }
 
@@ -59,7 +59,7 @@ class OrvaServiceWrapper {
   int32_t result_code() const { return result_code_; }
 
  private:
-  static uint64_t Player() { return CommonInfo::Instance().GetLongValue(LongKey::kPlayer); }
+  static uint64_t Player() { return CurrentPlayer(); }
 
   bool Send(const std::string& method, const google::protobuf::Message& request,
             google::protobuf::Message* response);

@@ -7,7 +7,7 @@ namespace pelmo {
 
 OrvaResult OrvaLoginHelperImpl::GetLoggedUserID(OrvaID* orva_id) {
   ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]GetLoggedUserID");
-  OrvaID player = CommonInfo::Instance().GetLongValue(LongKey::kPlayer);
+  OrvaID player = CurrentPlayer();
   if (player == 0) return kFailure;
   if (orva_id == nullptr) return kErrorInvalidParam;
   *orva_id = player;
@@ -16,7 +16,7 @@ OrvaResult OrvaLoginHelperImpl::GetLoggedUserID(OrvaID* orva_id) {
 
 OrvaResult OrvaLoginHelperImpl::GetLoggedUserInfo(OrvaLoggedUserInfo* info) {
   ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]GetLoggedUserInfo");
-  OrvaID player = CommonInfo::Instance().GetLongValue(LongKey::kPlayer);
+  OrvaID player = CurrentPlayer();
   if (player == 0) return kFailure;
   if (info == nullptr) return kErrorInvalidParam;
   info->orva_id = player;

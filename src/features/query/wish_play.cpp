@@ -80,7 +80,7 @@ OrvaResult QueryProtocolMgrImpl::SyncQuerySubscribeWishPlayState(OrvaGameID game
     return kErrorInvalidParam;
   }
   *is_subscribed = false;
-  const uint64_t account = CommonInfo::Instance().GetLongValue(LongKey::kAccount);
+  const uint64_t account = CurrentAccount();
 
   std::unique_lock lock(lock_);
   std::set<OrvaGameID>& wishes = wish_play_game_ids_[account];

@@ -37,7 +37,7 @@ OrvaResult OrvaUtilsImpl::DirtyWordsFilter(const OrvaBaseString& text, bool repl
 OrvaResult OrvaUtilsImpl::QueryDirtyWords(const OrvaBaseString& text,
                                           OrvaDirtyWordsResult* result) {
   ::orva::CheckNameWordsRequest request;
-  request.set_hvbid(CommonInfo::Instance().GetLongValue(LongKey::kAccount));
+  request.set_hvbid(CurrentAccount());
   request.add_input_list(text.text());
   ORVA_LOG(kTrace, "[OrvaUtils]DoQueryDirtyWords, use_full_dirty_words_ = [{}], req = [{}]",
            use_full_dirty_words_.load(), request.Utf8DebugString());
@@ -85,8 +85,7 @@ OrvaResult OrvaUtilsImpl::GetLaunchAppParameters(uint32_t app_type, OrvaBaseStri
   } else if (app_type == kDedicatedServer) {
     OrvaDedicatedServerMgr& servers = OrvaDedicatedServerMgr::Instance();
     servers.Initialize();
-    result = servers.GetLaunchDedicatedServerParam(
-        CommonInfo::Instance().GetLongValue(LongKey::kGame), parameters);
+    result = servers.GetLaunchDedicatedServerParam(CurrentGame(), parameters);
   }
   ORVA_LOG(kTrace, "[OrvaUtils]GetLaunchAppParameters, parameter = [{}]", Redact(*parameters));
   return result;

@@ -77,11 +77,7 @@ bool IsLogCryptEnabled() {
   return text.find("is_crypt=0") == text.npos && text.find("is_crypt 0") == text.npos;
 }
 
-std::string Trim(std::string_view text) {
-  const size_t begin = text.find_first_not_of(kWhiteSpace);
-  if (begin == text.npos) return {};
-  return std::string(text.substr(begin, text.find_last_not_of(kWhiteSpace) + 1 - begin));
-}
+std::string Trim(std::string_view text) { return std::string(platform::Trim(text)); }
 
 bool ReplaceFirst(std::string* text, std::string_view from, std::string_view to) {
   const size_t at = text->find(from);
@@ -113,7 +109,7 @@ bool FormatU64(char16_t* buffer, size_t capacity, uint64_t number) {
 
 bool StringToU64(std::string_view text, uint64_t* number) {
   const auto read = ReadLeadingNumber(text);
-  if (!read || read->too_large || read->rest.find_first_not_of(kWhiteSpace) != text.npos) {
+  if (!read || read->too_large || !platform::Trim(read->rest).empty()) {
     return false;
   }
   *number = read->value;

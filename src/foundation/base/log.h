@@ -118,3 +118,10 @@ class logger {
       }                                                                                \
     }                                                                                  \
   } while (false)
+
+/// Says why, and answers `result`: return ORVA_FAIL(kErrorInvalidParam, "[X]Y, no name");
+#define ORVA_FAIL(result, ...)              \
+  ([&] {                                    \
+    ORVA_LOG(::pelmo::kError, __VA_ARGS__); \
+    return result;                          \
+  }())

@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <charconv>
 
+#include "platform/text.h"
+
 namespace pelmo {
 
 std::optional<LeadingNumber> ReadLeadingNumber(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(kWhiteSpace), text.size()));
+  text.remove_prefix(std::min(text.find_first_not_of(platform::kWhiteSpace), text.size()));
   const bool negative = text.starts_with('-');
   if (negative || text.starts_with('+')) text.remove_prefix(1);
 

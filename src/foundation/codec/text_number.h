@@ -7,8 +7,6 @@
 
 namespace pelmo {
 
-inline constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
-
 struct LeadingNumber {
   uint64_t value = 0;  // the largest one when the digits say more
   bool too_large = false;

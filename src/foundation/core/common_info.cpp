@@ -59,6 +59,12 @@ bool CommonInfo::SetWStringValue(WideKey key, std::u16string_view value) {
   return true;
 }
 
+void CommonInfo::Clear(TextKey key) {
+  ORVA_LOG(kTrace, "[CommonInfo]Clear, key = [{}]", Number(key));
+  std::lock_guard guard(lock_);
+  texts_.erase(key);
+}
+
 uint32_t CommonInfo::GetIntValue(IntKey key) const {
   std::lock_guard guard(lock_);
   return ValueOr(ints_, key, 0);

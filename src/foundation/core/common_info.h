@@ -10,6 +10,8 @@
 #include <string>
 #include <string_view>
 
+#include "orva/id.h"
+
 namespace pelmo {
 
 enum class IntKey : uint32_t {
@@ -48,6 +50,8 @@ class CommonInfo {
   /// An empty text is refused: the old one stays.
   bool SetStringValue(TextKey key, std::string_view value);
   bool SetWStringValue(WideKey key, std::u16string_view value);
+  /// Makes a text empty again.
+  void Clear(TextKey key);
 
   uint32_t GetIntValue(IntKey key) const;
   uint64_t GetLongValue(LongKey key) const;
@@ -61,5 +65,10 @@ class CommonInfo {
   std::map<TextKey, std::string> texts_;
   std::map<WideKey, std::u16string> wide_texts_;
 };
+
+// 0 while it is not known.
+inline OrvaID CurrentPlayer() { return CommonInfo::Instance().GetLongValue(LongKey::kPlayer); }
+inline OrvaGameID CurrentGame() { return CommonInfo::Instance().GetLongValue(LongKey::kGame); }
+inline uint64_t CurrentAccount() { return CommonInfo::Instance().GetLongValue(LongKey::kAccount); }
 
 }  // namespace pelmo

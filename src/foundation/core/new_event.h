@@ -12,8 +12,8 @@ namespace pelmo {
 template <class Event>
 std::unique_ptr<Event> NewEvent(std::string_view user_data = {}) {
   auto event = std::make_unique<Event>();
-  event->player = CommonInfo::Instance().GetLongValue(LongKey::kPlayer);
-  event->game = CommonInfo::Instance().GetLongValue(LongKey::kGame);
+  event->player = CurrentPlayer();
+  event->game = CurrentGame();
   event->user_data.assign(user_data);
   event->result = kFailure;
   return event;

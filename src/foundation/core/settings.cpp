@@ -5,6 +5,7 @@
 
 #include "base/path.h"
 #include "platform/process.h"
+#include "platform/text.h"
 
 namespace pelmo {
 namespace {
@@ -42,11 +43,8 @@ int32_t SettingInt(Setting setting) {
 
 std::vector<std::string> SettingList(Setting setting) {
   std::vector<std::string> parts;
-  std::string_view rest = SettingText(setting);
-  while (!rest.empty()) {
-    std::string_view part = rest.substr(0, rest.find(','));
+  for (std::string_view part : platform::Split(SettingText(setting), ',')) {
     if (!part.empty()) parts.emplace_back(part);
-    rest.remove_prefix(std::min(part.size() + 1, rest.size()));
   }
   return parts;
 }

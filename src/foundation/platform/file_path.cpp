@@ -46,11 +46,6 @@ bool IsThere(const std::string& system_path) {
   return lstat(system_path.c_str(), &status) == 0;
 }
 
-bool SameName(std::string_view a, std::string_view b) {
-  constexpr auto kLower = [](char c) { return LowerAscii(c); };
-  return std::ranges::equal(a, b, {}, kLower, kLower);
-}
-
 /// The entry of a folder ("" is the current one) that differs from `name` in letter case only;
 /// of several, always the same one. Empty when there is none.
 std::string FindOtherSpelling(const std::string& folder, std::string_view name) {

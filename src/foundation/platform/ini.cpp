@@ -8,18 +8,6 @@
 namespace pelmo::platform {
 namespace {
 
-std::string_view Trim(std::string_view text) {
-  constexpr std::string_view kSpace = " \t\r\n";
-  size_t first = text.find_first_not_of(kSpace);
-  if (first == text.npos) return {};
-  return text.substr(first, text.find_last_not_of(kSpace) - first + 1);
-}
-
-bool SameName(std::string_view a, std::string_view b) {
-  constexpr auto kLower = [](char c) { return LowerAscii(c); };
-  return std::ranges::equal(a, b, {}, kLower, kLower);
-}
-
 std::string_view Unquote(std::string_view value) {
   bool quoted = value.size() > 1 && (value.front() == '"' || value.front() == '\'') &&
                 value.front() == value.back();

@@ -181,4 +181,13 @@ void SetSystemCodePage(uint32_t code_page) {
   system_code_page = code_page == kSystemCodePage ? kUtf8CodePage : code_page;
 }
 
+std::vector<std::string_view> Split(std::string_view text, char separator) {
+  std::vector<std::string_view> pieces;
+  for (size_t end; (end = text.find(separator)) != text.npos; text.remove_prefix(end + 1)) {
+    pieces.push_back(text.substr(0, end));
+  }
+  pieces.push_back(text);
+  return pieces;
+}
+
 }  // namespace pelmo::platform

@@ -1,10 +1,12 @@
 // Text between UTF-8, UTF-16 and the code pages that older files and programs use.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace pelmo::platform {
 
@@ -29,6 +31,23 @@ constexpr char LowerAscii(char c) { return c >= 'A' && c <= 'Z' ? static_cast<ch
 constexpr char16_t LowerAscii(char16_t c) {
   return c >= u'A' && c <= u'Z' ? static_cast<char16_t>(c + 32) : c;
 }
+
+/// Equal but for the case of A to Z.
+constexpr bool SameName(std::string_view a, std::string_view b) {
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                    [](char x, char y) { return LowerAscii(x) == LowerAscii(y); });
+}
+
+inline constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
+
+constexpr std::string_view Trim(std::string_view text, std::string_view outside = kWhiteSpace) {
+  const size_t first = text.find_first_not_of(outside);
+  if (first == text.npos) return {};
+  return text.substr(first, text.find_last_not_of(outside) - first + 1);
+}
+
+/// What stands between the separators, empty pieces too: "a,,b" has three.
+std::vector<std::string_view> Split(std::string_view text, char separator);
 
 /// Where programmers read along: one line each into the file that the variable
 /// ORVA_DEBUG_OUTPUT names; nothing happens when it is not set.
