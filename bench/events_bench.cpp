@@ -4,7 +4,7 @@
 #include <queue>
 
 #include "compare.h"
-#include "core/new_event.h"
+#include "core/operation.h"
 #include "orva/callback_mgr.h"
 
 namespace {

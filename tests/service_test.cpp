@@ -9,7 +9,7 @@
 #include <thread>
 
 #include "codec/json.h"
-#include "core/new_event.h"
+#include "core/operation.h"
 #include "http/transfer.h"
 #include "orva/platform.h"
 #include "orva/share/proto/cs/orva_id_message.pb.h"

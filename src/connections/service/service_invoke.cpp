@@ -5,7 +5,7 @@
 #include "base/log.h"
 #include "base/redact.h"
 #include "codec/encoding.h"
-#include "core/new_event.h"
+#include "core/operation.h"
 #include "core/sdk_global.h"
 #include "orva/callback_mgr.h"
 #include "platform/clock.h"

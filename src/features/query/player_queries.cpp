@@ -4,7 +4,7 @@
 #include <functional>
 #include <set>
 
-#include "core/new_event.h"
+#include "core/operation.h"
 #include "core/settings.h"
 #include "orva/share/proto/cs/anti_cheat_message.pb.h"
 #include "orva/share/proto/cs/user_profile_message.pb.h"

@@ -3,7 +3,7 @@
 #include "base/catch_all.h"
 #include "base/log.h"
 #include "core/image.h"
-#include "core/new_event.h"
+#include "core/operation.h"
 #include "http/http_client.h"
 #include "orva/callback_mgr.h"
 #include "orva/utils.h"
