@@ -64,6 +64,15 @@ class CsProtocolAdaptorGame : public IOrvaCsProtocolAdaptor {
              game_id, method);
   }
 
+  void EndRequests() override {
+    std::map<uint32_t, Completion> completions;
+    {
+      std::lock_guard lock(lock_);
+      completions.swap(completions_);
+    }
+    for (const auto& [tag, completion] : completions) completion(nullptr);
+  }
+
  private:
   static void SendQueryTaskToPlatform(uint32_t tag, const std::string& method,
                                       const std::string& body,
@@ -107,6 +116,8 @@ class CsProtocolAdaptorPlatform : public IOrvaCsProtocolAdaptor {
     std::lock_guard lock(lock_);
     tasks_.erase(tag);
   }
+
+  void EndRequests() override {}  // the platform's own way does not end
 
   void OnGameMessage(const std::string& method, const std::string& data,
                      const std::vector<std::string>& heads, uint32_t game_id,
@@ -227,6 +238,16 @@ void CsProtocolAdaptor::Initialize() {
     adaptor_ = std::make_shared<CsProtocolAdaptorGame>();
   }
   ServiceInvoke::SetCsProtocolMessage(adaptor_);
+}
+
+void CsProtocolAdaptor::Uninitialize() {
+  std::shared_ptr<IOrvaCsProtocolAdaptor> adaptor;
+  {
+    std::lock_guard lock(lock_);
+    adaptor.swap(adaptor_);
+    ServiceInvoke::SetCsProtocolMessage(nullptr);
+  }
+  if (adaptor) adaptor->EndRequests();
 }
 
 std::shared_ptr<IOrvaCsProtocolAdaptor> CsProtocolAdaptor::Adaptor() {

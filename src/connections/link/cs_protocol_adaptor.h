@@ -22,6 +22,8 @@ class IOrvaCsProtocolAdaptor : public ICsProtocolMessage {
   virtual void OnGameMessage(const std::string& method, const std::string& data,
                              const std::vector<std::string>& heads, uint32_t game_id,
                              const std::string& user_data) = 0;
+  /// The way has ended: whoever waits for an answer hears that none comes.
+  virtual void EndRequests() = 0;
 };
 
 class CsProtocolAdaptor {
@@ -30,6 +32,8 @@ class CsProtocolAdaptor {
 
   /// Once the side of this process is known: from then on calls can go this way.
   void Initialize();
+  /// Until the next `Initialize` no call goes this way.
+  void Uninitialize();
 
   // Nothing happens before `Initialize`.
   void OnOrvaCsProtocolQueryTaskReponse(uint32_t tag, const std::string& data, uint32_t result);

@@ -155,6 +155,8 @@ void OrvaNamedPipe::ThreadProcRead() {
   write_thread_.Join();
   read_pipe_->Disconnect();
   write_pipe_->Disconnect();
+  Async_task_mgr::Instance().PostMainThreadTask(
+      [self = shared_from_this()] { self->owner_.on_ended(); });
   ORVA_LOG(kTrace, "[OrvaNamedPipe]ThreadProcRead, exit current thread{{(pipe_id_) = {}}}",
            pipe_id_);
 }

@@ -31,12 +31,13 @@ enum class PipeRole { kHost, kGuest };
 /// There is no second connection: a pipe that broke stays so.
 class OrvaNamedPipe : public std::enable_shared_from_this<OrvaNamedPipe> {
  public:
-  /// Both are called on the host's thread, in the order in which things happened, with no lock
+  /// All are called on the host's thread, in the order in which things happened, with no lock
   /// held. Only answers to relayed calls come at once, on the pipe's thread: a worker waits for
   /// them, and perhaps the host's thread for the worker.
   struct Owner {
     std::function<void()> on_connected;
     std::function<void(const GameMessage& package)> on_package;
+    std::function<void()> on_ended;  // once, after `on_connected` and the last package
   };
 
   OrvaNamedPipe(uint32_t pipe_id, PipeRole role, Owner owner);

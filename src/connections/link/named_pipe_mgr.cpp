@@ -39,7 +39,9 @@ bool NamedPipeMgr::AddPipe(uint32_t pipe_id, PipeRole role) {
   OrvaNamedPipe::Owner owner{
       .on_connected =
           [=, this] { ForEachListener([=](auto& listener) { listener.Update(pipe_id); }); },
-      .on_package = [=, this](const GameMessage& package) { OnPackage(pipe_id, package); }};
+      .on_package = [=, this](const GameMessage& package) { OnPackage(pipe_id, package); },
+      .on_ended =
+          [=, this] { ForEachListener([=](auto& listener) { listener.OnPipeEnded(pipe_id); }); }};
   auto pipe = std::make_shared<OrvaNamedPipe>(pipe_id, role, std::move(owner));
   if (!pipe->Initialize()) {
     ORVA_LOG(kError, "[NamedPipeMgr]AddPipe, init pipe failed");
@@ -120,6 +122,21 @@ bool NamedPipeMgr::SendPackage(uint32_t pipe_id, const GameMessage& package) {
   for (uint32_t process : processes) {
     if (process != game_id) sent |= SendToOne(process + kFirstGamePipe, package);
   }
+  return sent;
+}
+
+bool NamedPipeMgr::IsGameReachable(OrvaGameID game_id) {
+  std::vector<uint32_t> processes;
+  return GetGameProcessId(game_id, &processes) &&
+         std::any_of(processes.begin(), processes.end(),
+                     [this](uint32_t process) { return IsOneAvailable(process + kFirstGamePipe); });
+}
+
+bool NamedPipeMgr::SendToGame(OrvaGameID game_id, const GameMessage& package) {
+  std::vector<uint32_t> processes;
+  if (!GetGameProcessId(game_id, &processes)) return false;
+  bool sent = false;
+  for (uint32_t process : processes) sent |= SendToOne(process + kFirstGamePipe, package);
   return sent;
 }
 

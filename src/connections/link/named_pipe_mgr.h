@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "link/game_pipe.h"
+#include "orva/id.h"
 
 namespace pelmo {
 
@@ -28,6 +29,8 @@ class INamedPipeListener {
   virtual void OnReceiveGamePackage(uint32_t /*pipe_id*/, const GameMessage& /*package*/) {}
   /// The pipe has just connected.
   virtual void Update(uint32_t /*pipe_id*/) {}
+  /// The pipe had connected, and its partner has gone.
+  virtual void OnPipeEnded(uint32_t /*pipe_id*/) {}
 };
 
 class NamedPipeMgr {
@@ -41,6 +44,10 @@ class NamedPipeMgr {
   bool IsPipeAvailable(uint32_t pipe_id);
   /// True when a pipe has queued the package.
   bool SendPackage(uint32_t pipe_id, const GameMessage& package);
+  /// What means a game, and not one pipe, goes this way: in a game to its own pipe to the platform,
+  /// on the platform's side to all processes of the game.
+  bool IsGameReachable(OrvaGameID game_id);
+  bool SendToGame(OrvaGameID game_id, const GameMessage& package);
   /// Appends the processes of a game, as far as this process knows them.
   bool GetGameProcessId(uint64_t game_id, std::vector<uint32_t>* processes);
 
