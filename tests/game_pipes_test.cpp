@@ -200,11 +200,11 @@ TEST_F(GamePipes, TellAGameWhoAndWhereItIs) {
                                                    {TextKey::kPlayerName, "Ada"},
                                                    {TextKey::kWebTicket, "web ticket"}};
   for (const auto& [key, value] : texts) EXPECT_EQ(common.GetStringValue(key), value);
-  const std::pair<WideKey, std::u16string> folders[] = {
-      {WideKey::kUserDataFolder, u"C:\\users\\ada"},
-      {WideKey::kCloudRootFolder, u"C:\\users\\ada"},
-      {WideKey::kPlatformFolder, u"C:\\platform"},
-      {WideKey::kGameFolder, u"C:\\games\\one"}};
+  const std::pair<FolderKey, std::string> folders[] = {
+      {FolderKey::kUserDataFolder, "C:\\users\\ada"},
+      {FolderKey::kCloudRootFolder, "C:\\users\\ada"},
+      {FolderKey::kPlatformFolder, "C:\\platform"},
+      {FolderKey::kGameFolder, "C:\\games\\one"}};
   for (const auto& [key, value] : folders) EXPECT_EQ(common.GetWStringValue(key), value);
 
   OrvaSDKGlobal& global = OrvaSDKGlobal::Instance();

@@ -2,7 +2,6 @@
 
 #include <memory>
 
-#include "base/common.h"
 #include "core/common_info.h"
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
@@ -27,8 +26,8 @@ void SetText(TextKey key, const std::string& text) {
   if (!text.empty()) CommonInfo::Instance().SetStringValue(key, text);
 }
 
-void SetFolder(WideKey key, const std::string& folder) {
-  if (!folder.empty()) CommonInfo::Instance().SetWStringValue(key, Utf8ToWide(folder));
+void SetFolder(FolderKey key, const std::string& folder) {
+  if (!folder.empty()) CommonInfo::Instance().SetWStringValue(key, folder);
 }
 
 void ApplyPlayer(const OrvaGameInitializeInfo& info) {
@@ -44,10 +43,10 @@ void ApplyPlayer(const OrvaGameInitializeInfo& info) {
 void ApplyPlaces(const OrvaGameInitializeInfo& info) {
   SetText(TextKey::kServiceHost, info.orva_ip());
   CommonInfo::Instance().SetIntValue(IntKey::kServicePort, info.orva_port());
-  SetFolder(WideKey::kUserDataFolder, info.user_data_path());
-  SetFolder(WideKey::kCloudRootFolder, info.user_data_path());
-  SetFolder(WideKey::kPlatformFolder, info.platfrom_install_path());
-  SetFolder(WideKey::kGameFolder, info.game_install_path());
+  SetFolder(FolderKey::kUserDataFolder, info.user_data_path());
+  SetFolder(FolderKey::kCloudRootFolder, info.user_data_path());
+  SetFolder(FolderKey::kPlatformFolder, info.platfrom_install_path());
+  SetFolder(FolderKey::kGameFolder, info.game_install_path());
 }
 
 void ApplyNetwork(const OrvaGameInitializeInfo& info) {

@@ -52,9 +52,7 @@ void StartLog() {
   SetStringEncoderKey(SettingText(Setting::kStringEncoderKey));
 
   LogSettings log;
-  std::u16string name;
-  Common::GetProcessName(&name);
-  log.name = WideToUtf8(name);
+  Common::GetProcessName(&log.name);
   log.encrypt = Common::IsLogCryptEnabled();
   log.service_keys = ReadLogServiceKeys({SettingText(Setting::kLogPublicKey1),
                                          SettingText(Setting::kLogPublicKey2),

@@ -20,25 +20,25 @@ constexpr uint32_t kStartBlockVersion = 2;
 constexpr size_t kPathUnits = 260;  // with the zero behind it
 constexpr size_t kStartBlockSize = 4 + 2 * kPathUnits;
 constexpr size_t kLongestDataPath = 519;
-constexpr std::u16string_view kPlatformLibrary = u"\\orva_sdk_hvb_platform.dll";
+constexpr std::string_view kPlatformLibrary = "\\orva_sdk_hvb_platform.dll";
 
 /// The game's folder; its program's where nobody has named one.
-std::u16string InstallPath() {
-  std::u16string path = CommonInfo::Instance().GetWStringValue(WideKey::kGameFolder);
+std::string InstallPath() {
+  std::string path = CommonInfo::Instance().GetWStringValue(FolderKey::kGameFolder);
   if (path.empty()) Common::GetProcessDirectory(&path);
   return path;
 }
 
 /// Null, and the last error, when there is none to be had.
 std::unique_ptr<platform::NamedMemory> CreateLaunchServerSharedMemory(OrvaGameID game_id) {
-  std::u16string path = InstallPath();
-  if (path.empty() || path.size() + kPlatformLibrary.size() >= kPathUnits) {
+  const std::string folder = InstallPath();
+  const std::u16string path = Utf8ToWide(folder).append(Utf8ToWide(kPlatformLibrary));
+  if (folder.empty() || path.size() >= kPathUnits) {
     ORVA_LOG(
         kError,
         "[OrvaDedicatedServerMgr]CreateLaunchServerSharedMemory, game install path is invalid");
     return nullptr;
   }
-  path += kPlatformLibrary;
   ByteWriter block;
   block.U32(kStartBlockVersion);
   for (char16_t unit : path) block.U16(unit);
@@ -62,10 +62,9 @@ std::unique_ptr<platform::NamedMemory> CreateLaunchServerSharedMemory(OrvaGameID
 
 /// Where the server keeps a player's files; empty when that would be too long.
 std::string UserDataPath(OrvaGameID game_id, OrvaID player) {
-  std::u16string folder;
-  if (!Common::GetProcessDirectory(&folder)) return {};
-  std::string path = WideToUtf8(folder) + "\\orva_user_data\\" + std::to_string(game_id) + "\\" +
-                     std::to_string(player);
+  std::string path;
+  if (!Common::GetProcessDirectory(&path)) return {};
+  path += "\\orva_user_data\\" + std::to_string(game_id) + "\\" + std::to_string(player);
   return path.size() <= kLongestDataPath ? path : std::string();
 }
 
@@ -186,7 +185,7 @@ bool OrvaDedicatedServerMgr::SendGameInitializeInfo(uint32_t channel_id, OrvaGam
   info.set_zoon_id(0);
   info.set_node_id(0);
   info.set_service_policy_info("");
-  info.set_game_install_path(WideToUtf8(InstallPath()));
+  info.set_game_install_path(InstallPath());
 
   OrvaServiceGameTicket ticket;
   if (AppstoreInfo::Instance().GetGameTicketInfo(game_id, &ticket) == kSuccess) {

@@ -135,7 +135,7 @@ TEST_F(GamePipeTest, ReachesAGameThroughItsProcesses) {
 }
 
 TEST_F(GamePipeTest, StartsADedicatedServer) {
-  CommonInfo::Instance().SetWStringValue(WideKey::kGameFolder, u"C:\\games\\one");
+  CommonInfo::Instance().SetWStringValue(FolderKey::kGameFolder, "C:\\games\\one");
   CommonInfo::Instance().SetStringValue(TextKey::kServiceHost, "127.0.0.9");
   OrvaDedicatedServerMgr::Instance().Initialize();
   OrvaBaseString parameters;

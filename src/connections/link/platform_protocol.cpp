@@ -36,9 +36,7 @@ bool ReadPush(const Json::Value& json, std::shared_ptr<PlatformSDKProtocolServer
 }
 
 /// Who signed the game's program, in the form that the client compares.
-std::string SignOf(std::u16string_view signer) {
-  return BytesToHexString(Md5Digest(WideToUtf8(signer)));
-}
+std::string SignOf(std::string_view signer) { return BytesToHexString(Md5Digest(signer)); }
 
 }  // namespace
 
@@ -111,7 +109,7 @@ bool PlatformSDKProtocol::FromJson(const Json::Value& json) {
 }
 
 std::optional<std::string> MakeAnnouncement(uint64_t game_id, bool dev_mode) {
-  std::u16string signer;
+  std::string signer;
   GetFileSignerSubject(platform::ExecutablePath(), &signer);
   if (signer.empty() && !dev_mode) {
     ORVA_LOG(kError, "[PelmoConnector]a game that is not signed needs --orva_dev_mode");

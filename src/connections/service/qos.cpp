@@ -128,7 +128,7 @@ void LogOutcome(const QosRecord& report, uint32_t sequence, const TransferResult
 }
 
 std::string GetOfflineQosDataPath() {
-  std::u16string folder, name;
+  std::string folder, name;
   if (!Common::GetProcessDirectory(&folder)) {
     ORVA_LOG(kError, "[Qos]GetOfflineQosDataPath, get process folder path failed");
     return {};
@@ -136,9 +136,9 @@ std::string GetOfflineQosDataPath() {
   Common::GetProcessName(&name);
   const int64_t now = platform::UnixSeconds();
   const platform::CalendarTime date = platform::LocalTime(now);
-  std::string file = fmt::format("{}\\CacheData\\QoS\\orva.qos.{}.{}_{}-{}-{}-{}.info",
-                                 WideToUtf8(folder), WideToUtf8(name), platform::CurrentProcessId(),
-                                 date.year, date.month, date.day, now);
+  std::string file =
+      fmt::format("{}\\CacheData\\QoS\\orva.qos.{}.{}_{}-{}-{}-{}.info", folder, name,
+                  platform::CurrentProcessId(), date.year, date.month, date.day, now);
   ORVA_LOG(kTrace, "[Qos]GetOfflineQosDataPath, file_path = [{}]", file);
   return file;
 }

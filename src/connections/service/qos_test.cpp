@@ -79,12 +79,12 @@ TEST(Qos, PutsIntoAFileWhatCannotLeaveBeforeTheStop) {
   for (int kind = 2; kind <= 300; ++kind) qos.Report({.kind = kind});
   EXPECT_FALSE(qos.Stop(std::chrono::milliseconds(10)));
 
-  std::u16string program;
+  std::string program;
   ASSERT_TRUE(Common::GetProcessDirectory(&program));
   const std::string start = "orva.qos.service_test." + std::to_string(platform::CurrentProcessId());
   std::string text;
   for (const auto& file :
-       std::filesystem::directory_iterator(platform::SystemPath(program + u"\\CacheData\\QoS"))) {
+       std::filesystem::directory_iterator(platform::SystemPath(program + "\\CacheData\\QoS"))) {
     if (!file.path().filename().string().starts_with(start)) continue;
     text = Common::ReadFileToString(file.path().string());
     std::filesystem::remove(file.path());

@@ -14,9 +14,9 @@ namespace {
 constexpr int32_t kAnyIsp = 0, kOtherIsp = -1;
 
 std::string RememberedFile() {
-  std::u16string folder;
+  std::string folder;
   if (!Common::GetProcessDirectory(&folder)) return {};
-  return WideToUtf8(folder) + "\\config\\orva_service.dat";
+  return folder + "\\config\\orva_service.dat";
 }
 
 /// A member as text, whether it is written as a text or as a number.

@@ -15,22 +15,6 @@
 #include "platform/text.h"
 
 namespace pelmo::Common {
-namespace {
-
-/// Goes on behind each replacement, and builds the result in one pass.
-template <typename Char>
-void Replace(std::basic_string<Char>* text, std::basic_string_view<Char> from,
-             std::basic_string_view<Char> to) {
-  if (from.empty() || text->find(from) == text->npos) return;
-  std::basic_string<Char> result;
-  std::basic_string_view<Char> rest = *text;
-  for (size_t at; (at = rest.find(from)) != rest.npos; rest.remove_prefix(at + from.size())) {
-    result.append(rest.substr(0, at)).append(to);
-  }
-  *text = result.append(rest);
-}
-
-}  // namespace
 
 bool GetFileVersion(const PathText& path, std::string* version) {
   if (!version) {
@@ -48,7 +32,7 @@ bool GetFileVersion(const PathText& path, std::string* version) {
 }
 
 bool GetCurrentModuleVersion(std::string* version) {
-  std::u16string path;
+  std::string path;
   if (GetCurrentModulePath(&path)) return GetFileVersion(path, version);
   ORVA_LOG(kError, "[Common][GetCurrentModuleVersion]Can not get current module path");
   return false;
@@ -68,10 +52,10 @@ bool VersionStringToU64(std::string_view version, uint64_t* number) {
 }
 
 bool IsLogCryptEnabled() {
-  const std::u16string folder = GetModuleDirectory();
+  const std::string folder = GetModuleDirectory();
   if (folder.empty()) return true;
-  std::u16string path = folder + u"\\log.info";
-  if (!FileExists(path)) path = folder + u"\\config\\log.info";
+  std::string path = folder + "\\log.info";
+  if (!FileExists(path)) path = folder + "\\config\\log.info";
   std::string text;
   if (!ReadFileW(path, &text) || !DecryptString(&text)) return true;
   return text.find("is_crypt=0") == text.npos && text.find("is_crypt 0") == text.npos;
@@ -86,10 +70,13 @@ bool ReplaceFirst(std::string* text, std::string_view from, std::string_view to)
 }
 
 void ReplaceAll(std::string* text, std::string_view from, std::string_view to) {
-  Replace(text, from, to);
-}
-void ReplaceAllW(std::u16string* text, std::u16string_view from, std::u16string_view to) {
-  Replace(text, from, to);
+  if (from.empty() || text->find(from) == text->npos) return;
+  std::string result;
+  std::string_view rest = *text;
+  for (size_t at; (at = rest.find(from)) != rest.npos; rest.remove_prefix(at + from.size())) {
+    result.append(rest.substr(0, at)).append(to);
+  }
+  *text = result.append(rest);
 }
 
 bool HasNoOrvaPrefix(const char* text) {
@@ -100,7 +87,7 @@ bool HasNoOrvaPrefix(const char* text) {
   return false;
 }
 
-bool FormatU64(char16_t* buffer, size_t capacity, uint64_t number) {
+bool FormatU64(char* buffer, size_t capacity, uint64_t number) {
   const fmt::format_int text(number);
   if (!buffer || text.size() >= capacity) return false;
   std::copy_n(text.c_str(), text.size() + 1, buffer);

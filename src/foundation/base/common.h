@@ -1,7 +1,7 @@
 // Everyday functions: files and folders, versions, small texts. One include for all of `Common`.
 //
-// Paths come in either width and with either separator. Failures that have a system error leave
-// it in `platform::LastError`.
+// Paths come with either separator. Failures that have a system error leave it in
+// `platform::LastError`.
 #pragma once
 
 #include <cstdint>
@@ -56,12 +56,11 @@ std::string Trim(std::string_view text);
 /// True when something was replaced and the text is not empty now.
 bool ReplaceFirst(std::string* text, std::string_view from, std::string_view to);
 void ReplaceAll(std::string* text, std::string_view from, std::string_view to);
-void ReplaceAllW(std::u16string* text, std::u16string_view from, std::u16string_view to);
 /// False when the text is null or begins with "orva" in any case.
 bool HasNoOrvaPrefix(const char* text);
 
 /// Decimal, with its terminator. False, buffer untouched, when it does not fit.
-bool FormatU64(char16_t* buffer, size_t capacity, uint64_t number);
+bool FormatU64(char* buffer, size_t capacity, uint64_t number);
 /// One decimal number and nothing behind it but white space. "-5" is 2^64 - 5.
 bool StringToU64(std::string_view text, uint64_t* number);
 

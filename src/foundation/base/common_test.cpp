@@ -38,9 +38,6 @@ TEST(CommonText, IsTrimmedAndReplaced) {
     Common::ReplaceAll(&c.text, c.from, c.to);
     EXPECT_EQ(c.text, c.all);
   }
-  std::u16string wide = u"a/b/c";
-  Common::ReplaceAllW(&wide, u"/", u"\\");
-  EXPECT_EQ(wide, u"a\\b\\c");
 
   std::string first = "abab", last = "ab";
   EXPECT_TRUE(Common::ReplaceFirst(&first, "ab", "x"));
@@ -74,9 +71,9 @@ TEST(CommonText, HoldsNumbers) {
     EXPECT_EQ(number, expected.value_or(99)) << text;
   }
 
-  char16_t buffer[21];
+  char buffer[21];
   EXPECT_TRUE(Common::FormatU64(buffer, 21, UINT64_MAX));
-  EXPECT_EQ(std::u16string_view(buffer), u"18446744073709551615");
+  EXPECT_EQ(std::string_view(buffer), "18446744073709551615");
   EXPECT_FALSE(Common::FormatU64(buffer, 20, UINT64_MAX));
   EXPECT_FALSE(Common::FormatU64(nullptr, 20, 1));
 }
@@ -354,8 +351,7 @@ TEST_F(CommonFiles, TellTheirVersion) {
 
 /// "log.info" beside this program, which holds the library here.
 TEST(LogCrypt, IsSwitchedOffByAFile) {
-  const std::u16string folder = GetModuleDirectory();
-  std::string system_folder = WideToUtf8(folder);
+  std::string system_folder = GetModuleDirectory();
   std::ranges::replace(system_folder, '\\', '/');
   const fs::path file = fs::path(system_folder) / "log.info";
   const std::pair<std::string, bool> cases[] = {

@@ -2,48 +2,82 @@
 
 #include <algorithm>
 #include <array>
-#include <initializer_list>
-#include <utility>
 #include <vector>
 
+#include "base/log.h"
+#include "platform/file.h"
 #include "platform/process.h"
-#include "platform/text.h"
 
 namespace pelmo {
 namespace {
 
-template <typename Char>
-using View = std::basic_string_view<Char>;
-template <typename Char>
-using Text = std::basic_string<Char>;
+constexpr std::string_view kSeparators = "\\/";
 
-template <typename Char>
-constexpr Char kSeparators[] = {'\\', '/', 0};
-
-template <typename Char>
-std::vector<View<Char>> SplitNames(View<Char> path) {
-  std::vector<View<Char>> names;
+std::vector<std::string_view> SplitNames(std::string_view path) {
+  std::vector<std::string_view> names;
   while (!path.empty()) {
-    const View<Char> name = path.substr(0, path.find_first_of(kSeparators<Char>));
+    const std::string_view name = path.substr(0, path.find_first_of(kSeparators));
     if (!name.empty()) names.push_back(name);
     path.remove_prefix(std::min(name.size() + 1, path.size()));
   }
   return names;
 }
 
-template <typename Char>
-Text<Char> Normalize(View<Char> path, bool* inside) {
-  constexpr Char kHere[] = {'.', 0}, kUp[] = {'.', '.', 0};
-  if (inside) *inside = true;
-  if (path.empty() || path == kHere) return Text<Char>(path);
+const std::array<std::string, 4>& ModulePaths() {
+  static const auto& paths = *new std::array<std::string, 4>([] {
+    const std::string process = platform::ExecutablePath(), library = platform::LibraryPath();
+    return std::array{Common::GetFolderOfPath(process), Common::GetFolderOfPath(library), process,
+                      library};
+  }());
+  return paths;
+}
 
-  std::vector<View<Char>> kept;
+bool GiveModulePath(ModulePathPart part, std::string* path) {
+  *path = ModulePaths()[part];
+  return !path->empty();
+}
+
+}  // namespace
+
+std::string GetModulePathPart(int part, bool* known) {
+  const bool is_known = part >= kProcessFolder && part <= kLibraryFile;
+  if (known) *known = is_known;
+  return is_known ? ModulePaths()[static_cast<size_t>(part)] : std::string();
+}
+
+std::string GetModuleDirectory() { return GetModulePathPart(kLibraryFolder); }
+
+std::string GetOrvaModulePath(std::string_view file_name,
+                              std::initializer_list<std::string> other_folders) {
+  if (file_name.empty()) {
+    return ORVA_FAIL(std::string(), "[OrvaSDKGlobal]GetOrvaModulePath, input param is invalid");
+  }
+  ORVA_LOG(kTrace, "[OrvaSDKGlobal]GetOrvaModulePath, file_name = [{}]", file_name);
+
+  std::vector<std::string> folders = {GetModulePathPart(kLibraryFolder),
+                                      GetModulePathPart(kProcessFolder)};
+  folders.insert(folders.end(), other_folders);
+  for (const std::string& folder : folders) {
+    if (folder.empty()) continue;
+    std::string path = folder + '\\' + std::string(file_name);
+    const bool exists = platform::PathExists(path);
+    ORVA_LOG(kTrace, "[OrvaSDKGlobal]IsFileExist, file_path = [{}], ret = [{:d}]", path, exists);
+    if (exists) return path;
+  }
+  return {};
+}
+
+std::string NormalizePath(std::string_view path, bool* inside) {
+  if (inside) *inside = true;
+  if (path.empty() || path == ".") return std::string(path);
+
+  std::vector<std::string_view> kept;
   const auto is_drive = [&] { return kept.size() == 1 && kept.front().ends_with(':'); };
-  for (View<Char> name : SplitNames(path)) {
-    if (name == kHere) continue;
-    if (name != kUp) {
+  for (std::string_view name : SplitNames(path)) {
+    if (name == ".") continue;
+    if (name != "..") {
       kept.push_back(name);
-    } else if (!kept.empty() && kept.back() != kUp && !is_drive()) {
+    } else if (!kept.empty() && kept.back() != ".." && !is_drive()) {
       kept.pop_back();
     } else {
       kept.push_back(name);
@@ -51,119 +85,60 @@ Text<Char> Normalize(View<Char> path, bool* inside) {
     }
   }
 
-  Text<Char> result(IsPathSeparator(path.front()) ? 1 : 0, '\\');
-  for (View<Char> name : kept) (result += name) += '\\';
+  std::string result(IsPathSeparator(path.front()) ? 1 : 0, '\\');
+  for (std::string_view name : kept) (result += name) += '\\';
   const bool ends_open = is_drive() || IsPathSeparator(path.back());
   if (!kept.empty() && !ends_open) result.pop_back();
   if (inside && result.empty()) *inside = false;
   return result;
 }
 
-template <typename Char>
-Text<Char> Join(View<Char> first, std::initializer_list<View<Char>> others, bool* inside) {
-  Text<Char> path(first);
-  for (View<Char> other : others) {
-    if (other.empty()) continue;
-    if (!IsPathSeparator(other.front())) path += '\\';
-    path += other;
+std::string JoinPath4(std::string_view a, std::string_view b, std::string_view c,
+                      std::string_view d, bool* inside) {
+  std::string path(a);
+  for (std::string_view part : {b, c, d}) {
+    if (part.empty()) continue;
+    if (!IsPathSeparator(part.front())) path += '\\';
+    path += part;
   }
-  return Normalize<Char>(path, inside);
+  return NormalizePath(path, inside);
 }
 
-template <typename Char>
-Text<Char> ParentFolder(View<Char> path) {
-  Text<Char> parent = Normalize(path, nullptr);
+std::string JoinPath(std::string_view a, std::string_view b, bool* inside) {
+  return JoinPath4(a, b, {}, {}, inside);
+}
+
+namespace Common {
+
+bool GetCurrentModulePath(std::string* path) { return GiveModulePath(kLibraryFile, path); }
+bool GetProcessDirectory(std::string* folder) { return GiveModulePath(kProcessFolder, folder); }
+
+bool GetProcessName(std::string* name) {
+  const std::string& path = ModulePaths()[kProcessFile];
+  *name = path.substr(path.rfind('\\') + 1);
+  const size_t extension = name->find(".exe");
+  if (extension == name->npos) return false;
+  name->resize(extension);
+  return true;
+}
+
+std::string GetParentFolder(std::string_view path) {
+  std::string parent = NormalizePath(path);
   const size_t last = parent.size() > 1 ? parent.size() - 2 : 0;  // passes over a "\" at the end
   const size_t cut = parent.rfind('\\', last);
   if (cut != parent.npos) parent.resize(std::max<size_t>(cut, 1));  // "\" is above "\a"
   return parent;
 }
 
-/// How many characters stand before the last separator; nothing without one.
-template <typename Char>
-size_t FolderLength(View<Char> path) {
-  const size_t end = path.find_last_of(kSeparators<Char>);
-  return end == path.npos ? 0 : end;
-}
-
-template <typename Char>
-Text<Char> PathDirectory(View<Char> path) {
-  const size_t end = path.find_last_of(kSeparators<Char>);
-  return Text<Char>(end == path.npos ? path : path.substr(0, end + 1));
-}
-
-const std::array<std::u16string, 4>& ModulePaths() {
-  static const auto& paths = *new std::array<std::u16string, 4>([] {
-    const std::u16string process = platform::ToWide(platform::ExecutablePath());
-    const std::u16string library = platform::ToWide(platform::LibraryPath());
-    return std::array{Common::GetFolderOfPath(process), Common::GetFolderOfPath(library), process,
-                      library};
-  }());
-  return paths;
-}
-
-bool GiveModulePath(ModulePathPart part, std::u16string* path) {
-  *path = ModulePaths()[part];
-  return !path->empty();
-}
-
-}  // namespace
-
-std::u16string GetModulePathPart(int part, bool* known) {
-  const bool is_known = part >= kProcessFolder && part <= kLibraryFile;
-  if (known) *known = is_known;
-  return is_known ? ModulePaths()[static_cast<size_t>(part)] : std::u16string();
-}
-
-std::u16string GetModuleDirectory() { return GetModulePathPart(kLibraryFolder); }
-
-std::u16string NormalizePath(std::u16string_view path, bool* inside) {
-  return Normalize(path, inside);
-}
-std::string NormalizePath(std::string_view path, bool* inside) { return Normalize(path, inside); }
-
-std::u16string JoinPath4(std::u16string_view a, std::u16string_view b, std::u16string_view c,
-                         std::u16string_view d, bool* inside) {
-  return Join(a, {b, c, d}, inside);
-}
-std::string JoinPath4(std::string_view a, std::string_view b, std::string_view c,
-                      std::string_view d, bool* inside) {
-  return Join(a, {b, c, d}, inside);
-}
-std::u16string JoinPath(std::u16string_view a, std::u16string_view b, bool* inside) {
-  return Join(a, {b}, inside);
-}
-std::string JoinPath(std::string_view a, std::string_view b, bool* inside) {
-  return Join(a, {b}, inside);
-}
-
-namespace Common {
-
-bool GetCurrentModulePath(std::u16string* path) { return GiveModulePath(kLibraryFile, path); }
-bool GetCurrentModuleDirectory(std::u16string* folder) {
-  return GiveModulePath(kLibraryFolder, folder);
-}
-bool GetProcessDirectory(std::u16string* folder) { return GiveModulePath(kProcessFolder, folder); }
-
-bool GetProcessName(std::u16string* name) {
-  const std::u16string& path = ModulePaths()[kProcessFile];
-  *name = path.substr(path.rfind(u'\\') + 1);
-  const size_t extension = name->find(u".exe");
-  if (extension == name->npos) return false;
-  name->resize(extension);
-  return true;
-}
-
-std::u16string GetParentFolder(std::u16string_view path) { return ParentFolder(path); }
-std::string GetParentFolder(std::string_view path) { return ParentFolder(path); }
-std::u16string GetFolderOfPath(std::u16string_view path) {
-  return std::u16string(path.substr(0, FolderLength(path)));
-}
 std::string GetFolderOfPath(std::string_view path) {
-  return std::string(path.substr(0, FolderLength(path)));
+  const size_t end = path.find_last_of(kSeparators);
+  return std::string(path.substr(0, end == path.npos ? 0 : end));
 }
-std::u16string GetPathDirectory(std::u16string_view path) { return PathDirectory(path); }
-std::string GetPathDirectory(std::string_view path) { return PathDirectory(path); }
+
+std::string GetPathDirectory(std::string_view path) {
+  const size_t end = path.find_last_of(kSeparators);
+  return std::string(end == path.npos ? path : path.substr(0, end + 1));
+}
 
 }  // namespace Common
 }  // namespace pelmo

@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 
+#include "platform/file.h"
 #include "platform/process_testing.h"
 
 namespace pelmo {
@@ -45,7 +47,7 @@ TEST(Path, IsJoined) {
   EXPECT_EQ(JoinPath(R"(X:\a)", ""), R"(X:\a)");
   EXPECT_EQ(JoinPath(R"(X:\a\b)", "..", &inside), R"(X:\a)");
   EXPECT_TRUE(inside);
-  EXPECT_EQ(JoinPath4(u"X:\\a", u"", u"b/c", u"d.txt"), u"X:\\a\\b\\c\\d.txt");
+  EXPECT_EQ(JoinPath4("X:\\a", "", "b/c", "d.txt"), "X:\\a\\b\\c\\d.txt");
 }
 
 TEST(Path, IsCutAtItsFolder) {
@@ -67,31 +69,43 @@ TEST(Path, IsCutAtItsFolder) {
 }
 
 TEST(ModulePath, NamesThisProgram) {
-  const std::u16string program = GetModulePathPart(kProcessFile);
-  std::u16string system_path = program;
-  std::ranges::replace(system_path, u'\\', u'/');
+  const std::string program = GetModulePathPart(kProcessFile);
+  std::string system_path = program;
+  std::ranges::replace(system_path, '\\', '/');
   EXPECT_TRUE(std::filesystem::equivalent(system_path, "/proc/self/exe"));
-  EXPECT_EQ(GetModulePathPart(kProcessFolder) + u"\\base_test", program);
+  EXPECT_EQ(GetModulePathPart(kProcessFolder) + "\\base_test", program);
   EXPECT_EQ(GetModuleDirectory(), GetModulePathPart(kProcessFolder)) << "linked into the test";
 
-  std::u16string folder, name;
+  std::string folder, name;
   EXPECT_TRUE(Common::GetProcessDirectory(&folder));
   EXPECT_EQ(folder, GetModulePathPart(kProcessFolder));
   EXPECT_FALSE(Common::GetProcessName(&name)) << "no \".exe\"";
-  EXPECT_EQ(name, u"base_test");
+  EXPECT_EQ(name, "base_test");
 
   bool known = true;
-  EXPECT_EQ(GetModulePathPart(4, &known), u"");
+  EXPECT_EQ(GetModulePathPart(4, &known), "");
   EXPECT_FALSE(known);
+}
+
+using LibraryFiles = platform::FolderTest;
+
+TEST_F(LibraryFiles, LieInAnyOfItsFolders) {
+  EXPECT_EQ(GetOrvaModulePath("base_test", {}), GetModulePathPart(kProcessFile));
+  EXPECT_EQ(GetOrvaModulePath("", {}), "");
+  EXPECT_EQ(GetOrvaModulePath("etc", {""}), "") << "a folder that is not known is not the root";
+
+  std::ofstream(Path("part.so")) << "x";
+  const std::string game = platform::PortablePath(folder_);
+  EXPECT_EQ(GetOrvaModulePath("part.so", {"", game}), game + "\\part.so");
 }
 
 using ProgramFolder = platform::FolderTest;
 
 TEST_F(ProgramFolder, MayHoldAGameThatEndsInExe) {
-  if (GetModulePathPart(kProcessFile).ends_with(u"game.exe")) {  // this is the copy
-    std::u16string name;
+  if (GetModulePathPart(kProcessFile).ends_with("game.exe")) {  // this is the copy
+    std::string name;
     EXPECT_TRUE(Common::GetProcessName(&name));
-    EXPECT_EQ(name, u"game");
+    EXPECT_EQ(name, "game");
     return;
   }
   std::filesystem::copy_file("/proc/self/exe", Path("game.exe"));

@@ -10,8 +10,7 @@ namespace pelmo {
 
 /// The display name of the signer of a file whose signature fits it. With an `expected` name the
 /// two must be equal, case included. `name` may be null.
-bool Verifycert_info(const platform::PathText& path, std::u16string_view expected,
-                     std::u16string* name);
-bool GetFileSignerSubject(const platform::PathText& path, std::u16string* name);
+bool Verifycert_info(const platform::PathText& path, std::string_view expected, std::string* name);
+bool GetFileSignerSubject(const platform::PathText& path, std::string* name);
 
 }  // namespace pelmo

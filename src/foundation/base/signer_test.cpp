@@ -43,25 +43,25 @@ using Signer = platform::FolderTest;
 
 TEST_F(Signer, IsNamedAndCompared) {
   const std::string path = Path("game");
-  WriteSigned(path, "Gr\xC3\xBCne Spiele");
-  const std::u16string signer = u"Gr\u00FCne Spiele";
+  const std::string signer = "Gr\xC3\xBCne Spiele";
+  WriteSigned(path, signer);
 
-  std::u16string name;
+  std::string name;
   EXPECT_TRUE(GetFileSignerSubject(path, &name));
   EXPECT_EQ(name, signer);
   EXPECT_TRUE(Verifycert_info(path, signer, nullptr));
-  EXPECT_FALSE(Verifycert_info(path, u"gr\u00FCne Spiele", nullptr));
+  EXPECT_FALSE(Verifycert_info(path, "gr\xC3\xBCne Spiele", nullptr));
 
   std::ofstream(path, std::ios::app) << "and something else";
-  name = u"old";
+  name = "old";
   EXPECT_FALSE(GetFileSignerSubject(path, &name)) << "signed before it was changed";
-  EXPECT_EQ(name, u"old");
+  EXPECT_EQ(name, "old");
 }
 
 TEST_F(Signer, IsMissingForUnsignedFiles) {
-  std::u16string name;
+  std::string name;
   EXPECT_FALSE(GetFileSignerSubject("/proc/self/exe", &name));
-  EXPECT_FALSE(GetFileSignerSubject(u"missing", &name));
+  EXPECT_FALSE(GetFileSignerSubject("missing", &name));
 }
 
 }  // namespace

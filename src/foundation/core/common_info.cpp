@@ -48,14 +48,14 @@ bool CommonInfo::SetStringValue(TextKey key, std::string_view value) {
   return true;
 }
 
-bool CommonInfo::SetWStringValue(WideKey key, std::u16string_view value) {
+bool CommonInfo::SetWStringValue(FolderKey key, std::string_view value) {
   if (value.empty()) {
     ORVA_LOG(kError, "[CommonInfo]SetWStringValue, input param is invalid[{}]", Number(key));
     return false;
   }
   ORVA_LOG(kTrace, "[CommonInfo]SetWStringValue, key = [{}], value = [{}]", Number(key), value);
   std::lock_guard guard(lock_);
-  wide_texts_[key] = value;
+  folders_[key] = value;
   return true;
 }
 
@@ -80,9 +80,9 @@ std::string CommonInfo::GetStringValue(TextKey key) const {
   return ValueOr(texts_, key, {});
 }
 
-std::u16string CommonInfo::GetWStringValue(WideKey key) const {
+std::string CommonInfo::GetWStringValue(FolderKey key) const {
   std::lock_guard guard(lock_);
-  return ValueOr(wide_texts_, key, {});
+  return ValueOr(folders_, key, {});
 }
 
 }  // namespace pelmo

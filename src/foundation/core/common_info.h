@@ -34,7 +34,7 @@ enum class TextKey : uint32_t {
   kBusinessTicket = 19,
 };
 
-enum class WideKey : uint32_t {
+enum class FolderKey : uint32_t {
   kUserDataFolder = 10,
   kPlatformFolder = 1000,
   kGameFolder = 1001,
@@ -49,21 +49,21 @@ class CommonInfo {
   bool SetLongValue(LongKey key, uint64_t value);
   /// An empty text is refused: the old one stays.
   bool SetStringValue(TextKey key, std::string_view value);
-  bool SetWStringValue(WideKey key, std::u16string_view value);
+  bool SetWStringValue(FolderKey key, std::string_view value);
   /// Makes a text empty again.
   void Clear(TextKey key);
 
   uint32_t GetIntValue(IntKey key) const;
   uint64_t GetLongValue(LongKey key) const;
   std::string GetStringValue(TextKey key) const;
-  std::u16string GetWStringValue(WideKey key) const;
+  std::string GetWStringValue(FolderKey key) const;
 
  private:
   mutable std::mutex lock_;
   std::map<IntKey, uint32_t> ints_;
   std::map<LongKey, uint64_t> longs_;
   std::map<TextKey, std::string> texts_;
-  std::map<WideKey, std::u16string> wide_texts_;
+  std::map<FolderKey, std::string> folders_;
 };
 
 // 0 while it is not known.

@@ -46,13 +46,13 @@ std::string StyledText(const Json::Value& document) {
 OrvaSettings::OrvaSettings(OrvaID player, OrvaGameID game, std::string_view name)
     : path_(BuildFilePath(player, game, name)) {}
 
-std::u16string OrvaSettings::BuildFilePath(OrvaID player, OrvaGameID game, std::string_view name) {
-  std::u16string path = CommonInfo::Instance().GetWStringValue(WideKey::kUserDataFolder);
-  if (path.empty()) return path;
+std::string OrvaSettings::BuildFilePath(OrvaID player, OrvaGameID game, std::string_view name) {
+  const std::string folder = CommonInfo::Instance().GetWStringValue(FolderKey::kUserDataFolder);
+  if (folder.empty()) return {};
   const std::string owner =
       player != 0 ? fmt::format("{}\\{}", game, player) : fmt::format("{}_only", game);
-  path += Utf8ToWide(fmt::format("\\app_settings\\{}\\{}", owner, name));
-  Common::ReplaceAllW(&path, u"\\\\", u"\\");
+  std::string path = fmt::format("{}\\app_settings\\{}\\{}", folder, owner, name);
+  Common::ReplaceAll(&path, "\\\\", "\\");
   return path;
 }
 

@@ -39,14 +39,14 @@ class OrvaSettings {
 
   /// "USER FOLDER\app_settings\GAME\PLAYER\NAME", or "...\GAME_only\NAME" without a player. Empty
   /// while the user's folder is not known.
-  static std::u16string BuildFilePath(OrvaID player, OrvaGameID game, std::string_view name);
+  static std::string BuildFilePath(OrvaID player, OrvaGameID game, std::string_view name);
 
  private:
   bool HasChanged(int64_t write_time) const { return write_time != loaded_write_time_; }
   bool Load(int64_t write_time);
   Code Save();
 
-  const std::u16string path_;
+  const std::string path_;
   std::mutex lock_;
   Json::Value document_;
   int64_t loaded_write_time_ = 0;  // 0: to be loaded in any case

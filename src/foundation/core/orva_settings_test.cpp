@@ -11,7 +11,6 @@
 #include "core/common_info.h"
 #include "platform/file.h"
 #include "platform/process.h"
-#include "platform/text.h"
 
 namespace pelmo {
 namespace {
@@ -38,8 +37,8 @@ class OrvaSettingsTest : public testing::Test {
                            std::to_string(platform::CurrentProcessId())
                      : given;
     std::filesystem::create_directories(folder_);
-    CommonInfo::Instance().SetWStringValue(
-        WideKey::kUserDataFolder, platform::ToWide(platform::PortablePath(folder_.string())));
+    CommonInfo::Instance().SetWStringValue(FolderKey::kUserDataFolder,
+                                           platform::PortablePath(folder_.string()));
   }
   ~OrvaSettingsTest() {
     if (owner_) std::filesystem::remove_all(folder_);
@@ -77,9 +76,9 @@ TEST_F(OrvaSettingsTest, ReadsAndWritesByKey) {
 }
 
 TEST_F(OrvaSettingsTest, LieInAFolderForEachGameAndPlayer) {
-  const std::u16string folder = CommonInfo::Instance().GetWStringValue(WideKey::kUserDataFolder);
-  EXPECT_EQ(OrvaSettings::BuildFilePath(12, 34, "n"), folder + u"\\app_settings\\34\\12\\n");
-  EXPECT_EQ(OrvaSettings::BuildFilePath(0, 34, "n"), folder + u"\\app_settings\\34_only\\n");
+  const std::string folder = CommonInfo::Instance().GetWStringValue(FolderKey::kUserDataFolder);
+  EXPECT_EQ(OrvaSettings::BuildFilePath(12, 34, "n"), folder + "\\app_settings\\34\\12\\n");
+  EXPECT_EQ(OrvaSettings::BuildFilePath(0, 34, "n"), folder + "\\app_settings\\34_only\\n");
 }
 
 TEST_F(OrvaSettingsTest, LeavesAloneWhatItCannotRead) {

@@ -2,9 +2,7 @@
 
 #include <utility>
 
-#include "base/common.h"
 #include "base/log.h"
-#include "base/path.h"
 #include "base/redact.h"
 #include "core/common_info.h"
 
@@ -33,44 +31,6 @@ void OrvaSDKGlobal::SetOrvaSDKType(uint32_t type) {
 void OrvaSDKGlobal::SetPlatformSystemState(uint32_t state) {
   ORVA_LOG(kTrace, "[OrvaSDKGlobal]SetPlatformSystemState, state = [{}]", state);
   platform_state_ = state;
-}
-
-bool OrvaSDKGlobal::GetOrvaModulePath(std::u16string_view file_name, std::u16string* path,
-                                      std::u16string* folder) const {
-  if (file_name.empty() || path == nullptr) {
-    ORVA_LOG(kError, "[OrvaSDKGlobal]GetOrvaModulePath, input param is invalid");
-    return false;
-  }
-  ORVA_LOG(kTrace, "[OrvaSDKGlobal]GetOrvaModulePath, file_name = [{}]", file_name);
-
-  const CommonInfo& info = CommonInfo::Instance();
-  for (const std::u16string& place :
-       {GetModulePathPart(kLibraryFolder), GetModulePathPart(kProcessFolder),
-        info.GetWStringValue(WideKey::kGameFolder),
-        info.GetWStringValue(WideKey::kUserDataFolder)}) {
-    if (place.empty()) continue;
-    std::u16string candidate = place + u"\\" + std::u16string(file_name);
-    if (!IsFileExist(candidate)) continue;
-
-    ORVA_LOG(kTrace, "[OrvaSDKGlobal]GetOrvaModulePath, file_path = [{}]", candidate);
-    *path = std::move(candidate);
-    if (folder != nullptr) {
-      *folder = place;
-      ORVA_LOG(kTrace, "[OrvaSDKGlobal]GetOrvaModulePath, parent_path = [{}]", place);
-    }
-    return true;
-  }
-  return false;
-}
-
-bool OrvaSDKGlobal::IsFileExist(std::u16string_view path) const {
-  if (path.empty()) {
-    ORVA_LOG(kError, "[OrvaSDKGlobal]IsFileExist, input param is invalid");
-    return false;
-  }
-  const bool exists = Common::PathExists(path);
-  ORVA_LOG(kTrace, "[OrvaSDKGlobal]IsFileExist, file_path = [{}], ret = [{:d}]", path, exists);
-  return exists;
 }
 
 void OrvaSDKGlobal::SetGameProcess(OrvaGameID game_id, std::vector<uint32_t> processes) {

@@ -1,5 +1,5 @@
 // Facts about the running library that components everywhere ask for: which side it serves,
-// whether the platform can be reached, where its files are, how transfers leave the machine.
+// whether the platform can be reached, how transfers leave the machine.
 //
 // A game starts with the values below; whoever learns more (the platform client tells a game when
 // it connects) sets them here.
@@ -55,12 +55,6 @@ class OrvaSDKGlobal {
   void SetPlatformSystemState(uint32_t state);
   uint32_t GetPlatformSystemState() const { return platform_state_; }
   bool IsPlatformOffline() const { return platform_state_ == kPlatformOffline; }
-
-  /// Finds a file that belongs to the library: beside it, beside the program, in the game's folder,
-  /// in the user's. `folder` receives where it was and may be null.
-  bool GetOrvaModulePath(std::u16string_view file_name, std::u16string* path,
-                         std::u16string* folder = nullptr) const;
-  bool IsFileExist(std::u16string_view path) const;
 
   /// The processes of a game, as the platform side knows them. An empty list forgets the game.
   void SetGameProcess(OrvaGameID game_id, std::vector<uint32_t> processes);

@@ -3,14 +3,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <fstream>
-
 #include "base/common.h"
 #include "base/log.h"
 #include "core/common_info.h"
-#include "platform/file.h"
 #include "platform/process_testing.h"
-#include "platform/text.h"
 
 namespace pelmo {
 namespace {
@@ -31,20 +27,6 @@ TEST(OrvaSDKGlobal, RemembersPerServerWhetherAProxyIsNeeded) {
                                                 {"http://elsewhere/", false},
                                                 {"https://host:8443", true}};
   for (auto [url, needed] : cases) EXPECT_EQ(Global().IsNeedProxy(url), needed) << url;
-}
-
-TEST_F(CoreFiles, OfTheLibraryAreFound) {
-  // A folder that is not known must not stand for the root.
-  std::u16string path, folder;
-  EXPECT_FALSE(Global().GetOrvaModulePath(u"etc", &path));
-  EXPECT_FALSE(Global().GetOrvaModulePath(u"", &path));
-
-  std::ofstream(Path("part.so")) << "x";
-  const std::u16string game = platform::ToWide(platform::PortablePath(folder_));
-  CommonInfo::Instance().SetWStringValue(WideKey::kGameFolder, game);
-  ASSERT_TRUE(Global().GetOrvaModulePath(u"part.so", &path, &folder));
-  EXPECT_EQ(path, game + u"\\part.so");
-  EXPECT_EQ(folder, game);
 }
 
 TEST(OrvaSDKGlobal, KeepsTheProcessesOfAGame) {
