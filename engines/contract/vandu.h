@@ -9,7 +9,9 @@
 #include <cstddef>
 #include <cstdint>
 
-namespace pelmo {
+struct lua_State;
+
+namespace pelmo::vfs {
 struct VFSFileInfo;
 }
 
@@ -76,6 +78,9 @@ struct PENINFO;
 struct VARIANT;
 struct LPSCROLLINFO {
   void* value = nullptr;
+};
+struct ArgumentList {
+  std::va_list values;
 };
 
 struct EXTEXTLAYERINFO;
@@ -146,7 +151,7 @@ class None {};
 class IUILuaScriptManager : public IComponent, public IUIScriptManager {
  public:
   /// Null before `Initialize`, and after `UnInitialize`.
-  virtual struct lua_State* GetLuaState() { return nullptr; }
+  virtual lua_State* GetLuaState() { return nullptr; }
 
  protected:
   ~IUILuaScriptManager() = default;
@@ -194,7 +199,7 @@ class IDownloadObserver {
   virtual void Reserved() {}
   /// `result` 0: the file is at `cache_path`.
   virtual void OnDownloadFinished(LPCWSTR cache_path, u32 download_id, u32 result) = 0;
-  virtual void OnFileFound(LPCWSTR folder, const pelmo::VFSFileInfo* file, u32 zero) = 0;
+  virtual void OnFileFound(LPCWSTR folder, const pelmo::vfs::VFSFileInfo* file, u32 zero) = 0;
 
  protected:
   ~IDownloadObserver() = default;
@@ -228,7 +233,7 @@ class ISystemApiManager {
  public:
   virtual ~ISystemApiManager() = default;
   virtual i32 ClipCursor(const RECT* area) = 0;  // null: anywhere
-  virtual void* SetCursor(void* cursor, u32 number) = 0;
+  virtual std::uint64_t SetCursor(std::uint64_t cursor, u32 number) = 0;
 };
 
 class IAudioPlayer {

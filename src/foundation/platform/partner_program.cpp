@@ -1,0 +1,114 @@
+#include "platform/partner_program.h"
+
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <csignal>
+#include <mutex>
+
+#include "platform/error.h"
+#include "platform/socket.h"
+
+extern char** environ;
+
+namespace pelmo::platform {
+namespace {
+
+/// Programs that are on their way out. Whoever starts the next one takes leave of them.
+class Ended {
+ public:
+  static void Add(pid_t process) {
+    std::lock_guard lock(mutex());
+    processes().push_back(process);
+  }
+  static void TakeLeave() {
+    std::lock_guard lock(mutex());
+    std::erase_if(processes(),
+                  [](pid_t process) { return waitpid(process, nullptr, WNOHANG) != 0; });
+  }
+
+ private:
+  static std::mutex& mutex() {
+    static std::mutex& mutex = *new std::mutex;
+    return mutex;
+  }
+  static std::vector<pid_t>& processes() {
+    static std::vector<pid_t>& processes = *new std::vector<pid_t>;
+    return processes;
+  }
+};
+
+/// Its standard input is the socket; signals are as for any new program; no other file of ours
+/// comes along.
+int Spawn(const std::string& path, int socket, char** variables, pid_t* process) {
+  posix_spawn_file_actions_t files;
+  posix_spawn_file_actions_init(&files);
+  posix_spawn_file_actions_adddup2(&files, socket, STDIN_FILENO);
+  posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+  posix_spawnattr_t how;
+  posix_spawnattr_init(&how);
+  sigset_t signals;
+  sigemptyset(&signals);
+  posix_spawnattr_setsigmask(&how, &signals);
+  sigfillset(&signals);
+  posix_spawnattr_setsigdefault(&how, &signals);
+  posix_spawnattr_setflags(&how, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+
+  std::string name = path;
+  char* arguments[] = {name.data(), nullptr};
+  const int error = posix_spawn(process, path.c_str(), &files, &how, arguments, variables);
+  posix_spawnattr_destroy(&how);
+  posix_spawn_file_actions_destroy(&files);
+  return error;
+}
+
+}  // namespace
+
+std::unique_ptr<PartnerProgram> PartnerProgram::Start(const PathText& path,
+                                                      const std::vector<std::string>& variables) {
+  Ended::TakeLeave();
+  int sockets[2];
+  if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, sockets) != 0) {
+    SetLastError(ErrorFromErrno(errno));
+    return nullptr;
+  }
+  Descriptor own(sockets[0]), other(sockets[1]);
+  std::vector<char*> all;
+  for (const std::string& variable : variables) all.push_back(const_cast<char*>(variable.c_str()));
+  for (char** variable = environ; *variable != nullptr; ++variable) all.push_back(*variable);
+  all.push_back(nullptr);
+
+  pid_t process = 0;
+  const int error = Spawn(SystemPath(path), other.get(), all.data(), &process);
+  if (error != 0) {
+    SetLastError(ErrorFromErrno(error));
+    return nullptr;
+  }
+  return std::unique_ptr<PartnerProgram>(new PartnerProgram(own.Release(), process));
+}
+
+PartnerProgram::~PartnerProgram() {
+  close(socket_);
+  Ended::Add(process_);
+  Ended::TakeLeave();
+}
+
+bool PartnerProgram::Send(std::string_view packet) {
+  return packet.size() <= kLongestPacket &&
+         send(socket_, packet.data(), packet.size(), MSG_DONTWAIT | MSG_NOSIGNAL) >= 0;
+}
+
+PartnerProgram::State PartnerProgram::Receive(std::string* packet) {
+  const ssize_t size = recv(socket_, nullptr, 0, MSG_DONTWAIT | MSG_PEEK | MSG_TRUNC);
+  if (size < 0 && (errno == EAGAIN || errno == EINTR)) return State::kNothingYet;
+  if (size <= 0) return State::kEnded;
+  packet->resize(static_cast<size_t>(size));
+  recv(socket_, packet->data(), packet->size(), MSG_DONTWAIT);
+  return State::kPacket;
+}
+
+}  // namespace pelmo::platform

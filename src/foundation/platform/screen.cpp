@@ -1,0 +1,204 @@
+#include "platform/screen.h"
+
+#include <dlfcn.h>
+#include <xcb/xcb.h>
+#include <xcb/xfixes.h>
+
+#include <cstdlib>
+#include <memory>
+#include <mutex>
+#include <string_view>
+#include <vector>
+
+namespace pelmo::platform {
+namespace {
+
+// The plain X library would bring a game's own error handler, or the end of the game, when a window
+// is gone already. This one answers errors to whoever has asked.
+
+template <typename T>
+struct Free {
+  void operator()(T* reply) const { std::free(reply); }
+};
+template <typename T>
+using Reply = std::unique_ptr<T, Free<T>>;
+
+#define XCB_FUNCTIONS(FUNCTION)             \
+  FUNCTION(xcb_connect)                     \
+  FUNCTION(xcb_connection_has_error)        \
+  FUNCTION(xcb_get_setup)                   \
+  FUNCTION(xcb_setup_roots_iterator)        \
+  FUNCTION(xcb_flush)                       \
+  FUNCTION(xcb_get_window_attributes)       \
+  FUNCTION(xcb_get_window_attributes_reply) \
+  FUNCTION(xcb_get_geometry)                \
+  FUNCTION(xcb_get_geometry_reply)          \
+  FUNCTION(xcb_translate_coordinates)       \
+  FUNCTION(xcb_translate_coordinates_reply) \
+  FUNCTION(xcb_intern_atom)                 \
+  FUNCTION(xcb_intern_atom_reply)           \
+  FUNCTION(xcb_get_property)                \
+  FUNCTION(xcb_get_property_reply)          \
+  FUNCTION(xcb_get_property_value)          \
+  FUNCTION(xcb_get_property_value_length)   \
+  FUNCTION(xcb_reparent_window)             \
+  FUNCTION(xcb_configure_window)            \
+  FUNCTION(xcb_map_window)                  \
+  FUNCTION(xcb_generate_id)
+#define XFIXES_FUNCTIONS(FUNCTION)            \
+  FUNCTION(xcb_xfixes_query_version)          \
+  FUNCTION(xcb_xfixes_query_version_reply)    \
+  FUNCTION(xcb_xfixes_create_pointer_barrier) \
+  FUNCTION(xcb_xfixes_delete_pointer_barrier)
+
+class Display {
+ public:
+  /// Null where there is no screen, or no X library.
+  static Display* Get() {
+    static Display& display = *new Display;
+    return display.root_ != 0 ? &display : nullptr;
+  }
+
+#define FUNCTION(name) decltype(&::name) name = nullptr;
+  XCB_FUNCTIONS(FUNCTION)
+  XFIXES_FUNCTIONS(FUNCTION)
+#undef FUNCTION
+
+  xcb_connection_t* connection() const { return connection_; }
+  xcb_window_t root() const { return root_; }
+  bool has_barriers() const { return has_barriers_; }
+
+  /// 32-bit values of a property; none where it is missing.
+  std::vector<uint32_t> Values(xcb_window_t window, std::string_view property) const {
+    const Reply<xcb_get_property_reply_t> reply(xcb_get_property_reply(
+        connection_,
+        xcb_get_property(connection_, 0, window, Atom(property), XCB_ATOM_ANY, 0, 4096), nullptr));
+    if (!reply || reply->format != 32) return {};
+    const auto* values = static_cast<const uint32_t*>(xcb_get_property_value(reply.get()));
+    return {values, values + xcb_get_property_value_length(reply.get()) / 4};
+  }
+
+  xcb_atom_t Atom(std::string_view name) const {
+    const Reply<xcb_intern_atom_reply_t> reply(xcb_intern_atom_reply(
+        connection_,
+        xcb_intern_atom(connection_, 1, static_cast<uint16_t>(name.size()), name.data()), nullptr));
+    return reply ? reply->atom : 0;
+  }
+
+ private:
+  Display() {
+    void* xcb = dlopen("libxcb.so.1", RTLD_NOW | RTLD_LOCAL);
+    void* xfixes = dlopen("libxcb-xfixes.so.0", RTLD_NOW | RTLD_LOCAL);
+    if (xcb == nullptr || xfixes == nullptr) return;
+#define FUNCTION(name) \
+  if ((name = reinterpret_cast<decltype(name)>(dlsym(xcb, #name))) == nullptr) return;
+    XCB_FUNCTIONS(FUNCTION)
+#undef FUNCTION
+#define FUNCTION(name) \
+  if ((name = reinterpret_cast<decltype(name)>(dlsym(xfixes, #name))) == nullptr) return;
+    XFIXES_FUNCTIONS(FUNCTION)
+#undef FUNCTION
+    connection_ = xcb_connect(nullptr, nullptr);
+    if (xcb_connection_has_error(connection_) != 0) return;
+    root_ = xcb_setup_roots_iterator(xcb_get_setup(connection_)).data->root;
+    const Reply<xcb_xfixes_query_version_reply_t> version(xcb_xfixes_query_version_reply(
+        connection_, xcb_xfixes_query_version(connection_, 5, 0), nullptr));
+    has_barriers_ = version && version->major_version >= 5;
+  }
+
+  xcb_connection_t* connection_ = nullptr;
+  xcb_window_t root_ = 0;
+  bool has_barriers_ = false;
+};
+
+xcb_window_t ToWindow(uint64_t window) {
+  return window <= UINT32_MAX ? static_cast<xcb_window_t>(window) : 0;
+}
+
+std::mutex& BarrierLock() {
+  static std::mutex& lock = *new std::mutex;
+  return lock;
+}
+std::vector<xcb_xfixes_barrier_t>& Barriers() {
+  static auto& barriers = *new std::vector<xcb_xfixes_barrier_t>;
+  return barriers;
+}
+
+}  // namespace
+
+bool IsScreenWindow(uint64_t window) {
+  const Display* x = Display::Get();
+  if (x == nullptr || ToWindow(window) == 0) return false;
+  xcb_generic_error_t* error = nullptr;
+  const Reply<xcb_get_window_attributes_reply_t> reply(x->xcb_get_window_attributes_reply(
+      x->connection(), x->xcb_get_window_attributes(x->connection(), ToWindow(window)), &error));
+  std::free(error);
+  return reply != nullptr;
+}
+
+bool PutIntoWindow(uint64_t window, uint64_t parent, const ScreenArea& area) {
+  const Display* x = Display::Get();
+  if (x == nullptr || !IsScreenWindow(window) || !IsScreenWindow(parent)) return false;
+  const xcb_window_t id = ToWindow(window);
+  x->xcb_reparent_window(x->connection(), id, ToWindow(parent), static_cast<int16_t>(area.left),
+                         static_cast<int16_t>(area.top));
+  const uint32_t values[] = {static_cast<uint32_t>(area.right - area.left),
+                             static_cast<uint32_t>(area.bottom - area.top), XCB_STACK_MODE_ABOVE};
+  x->xcb_configure_window(
+      x->connection(), id,
+      XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT | XCB_CONFIG_WINDOW_STACK_MODE, values);
+  x->xcb_map_window(x->connection(), id);
+  return x->xcb_flush(x->connection()) > 0;
+}
+
+std::optional<ScreenArea> TaskBarArea() {
+  const Display* x = Display::Get();
+  if (x == nullptr) return std::nullopt;
+  const xcb_atom_t dock = x->Atom("_NET_WM_WINDOW_TYPE_DOCK");
+  for (const xcb_window_t window : x->Values(x->root(), "_NET_CLIENT_LIST")) {
+    const std::vector<uint32_t> type = x->Values(window, "_NET_WM_WINDOW_TYPE");
+    if (type.empty() || type.front() != dock) continue;
+    const Reply<xcb_get_geometry_reply_t> size(x->xcb_get_geometry_reply(
+        x->connection(), x->xcb_get_geometry(x->connection(), window), nullptr));
+    const Reply<xcb_translate_coordinates_reply_t> place(x->xcb_translate_coordinates_reply(
+        x->connection(), x->xcb_translate_coordinates(x->connection(), window, x->root(), 0, 0),
+        nullptr));
+    if (!size || !place) continue;
+    return ScreenArea{place->dst_x, place->dst_y, place->dst_x + size->width,
+                      place->dst_y + size->height};
+  }
+  return std::nullopt;
+}
+
+bool ClipCursor(const ScreenArea& area) {
+  const Display* x = Display::Get();
+  if (x == nullptr || !x->has_barriers()) return false;
+  FreeCursor();
+  const auto left = static_cast<uint16_t>(area.left), top = static_cast<uint16_t>(area.top),
+             right = static_cast<uint16_t>(area.right), bottom = static_cast<uint16_t>(area.bottom);
+  const uint16_t lines[][4] = {{left, top, right, top},
+                               {left, bottom, right, bottom},
+                               {left, top, left, bottom},
+                               {right, top, right, bottom}};
+  std::lock_guard lock(BarrierLock());
+  for (const auto& line : lines) {
+    const xcb_xfixes_barrier_t barrier = x->xcb_generate_id(x->connection());
+    x->xcb_xfixes_create_pointer_barrier(x->connection(), barrier, x->root(), line[0], line[1],
+                                         line[2], line[3], 0, 0, nullptr);
+    Barriers().push_back(barrier);
+  }
+  return x->xcb_flush(x->connection()) > 0;
+}
+
+bool FreeCursor() {
+  const Display* x = Display::Get();
+  if (x == nullptr) return false;
+  std::lock_guard lock(BarrierLock());
+  for (const xcb_xfixes_barrier_t barrier : Barriers()) {
+    x->xcb_xfixes_delete_pointer_barrier(x->connection(), barrier);
+  }
+  Barriers().clear();
+  return x->xcb_flush(x->connection()) > 0;
+}
+
+}  // namespace pelmo::platform
