@@ -1,0 +1,73 @@
+// Shows windows and web pages for a program that holds neither.
+//
+// That program starts this one with a socket as its standard input, and this one ends with it.
+#include <glib-unix.h>
+#include <gtk/gtk.h>
+#include <json/reader.h>
+#include <json/writer.h>
+#include <sys/socket.h>
+
+#include <memory>
+#include <string>
+
+#include "channel.h"
+#include "window.h"
+
+namespace screen {
+namespace {
+
+constexpr int kSocket = 0;
+constexpr size_t kLongestPacket = 128 * 1024;
+
+gboolean OnPacket(gint, GIOCondition, gpointer) {
+  static std::string packet(kLongestPacket, '\0');
+  const ssize_t size = recv(kSocket, packet.data(), packet.size(), 0);
+  if (size <= 0) {
+    gtk_main_quit();
+    return G_SOURCE_REMOVE;
+  }
+  Json::Value command;
+  if (!ReadJson({packet.data(), static_cast<size_t>(size)}, &command) || !command.isObject()) {
+    return G_SOURCE_CONTINUE;
+  }
+  try {
+    Run(command);
+  } catch (const Json::Exception& error) {
+    g_warning("a command that cannot be read: %s", error.what());
+  }
+  return G_SOURCE_CONTINUE;
+}
+
+}  // namespace
+
+void Send(const Json::Value& event) {
+  Json::StreamWriterBuilder writer;
+  writer["indentation"] = "";
+  const std::string packet = Json::writeString(writer, event);
+  if (packet.size() > kLongestPacket) return;
+  send(kSocket, packet.data(), packet.size(), MSG_NOSIGNAL);
+}
+
+bool ReadJson(std::string_view text, Json::Value* value) {
+  const std::unique_ptr<Json::CharReader> reader(Json::CharReaderBuilder().newCharReader());
+  try {
+    return reader->parse(text.data(), text.data() + text.size(), value, nullptr);
+  } catch (const Json::Exception&) {
+    return false;  // nested too deep
+  }
+}
+
+}  // namespace screen
+
+int main(int argc, char** argv) {
+  if (!gtk_init_check(&argc, &argv)) {
+    g_printerr("orva-screen: there is no screen\n");
+    return 1;
+  }
+  Json::Value ready;
+  ready["event"] = "ready";
+  screen::Send(ready);
+  g_unix_fd_add(screen::kSocket, static_cast<GIOCondition>(G_IO_IN | G_IO_HUP), screen::OnPacket,
+                nullptr);
+  gtk_main();
+}

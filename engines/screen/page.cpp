@@ -1,0 +1,154 @@
+#include "page.h"
+
+#include <json/value.h>
+#include <webkit2/webkit2.h>
+
+#include "channel.h"
+
+namespace screen {
+namespace {
+
+constexpr const char* kWorld = "orva";
+
+/// What a page can call: orva.call("name", "{...}").
+constexpr const char* kPageScript = R"(
+  window.orva = Object.freeze({call: (name, json) => document.dispatchEvent(
+      new CustomEvent('orva-call', {detail: JSON.stringify([String(name), String(json)])}))});
+)";
+/// Runs in a world of its own, which neither the page nor a frame inside it can reach.
+constexpr const char* kListener = R"(
+  document.addEventListener('orva-call', event => {
+    const [name, json] = JSON.parse(event.detail);
+    window.webkit.messageHandlers.orva.postMessage(
+        JSON.stringify([name, json, location.href]).replace(/[^\x20-\x7e]/g,
+            c => '\\u' + c.charCodeAt(0).toString(16).padStart(4, '0')));
+  });
+)";
+
+struct Page {
+  unsigned control;
+  std::string ca_file;
+};
+
+Page& StateOf(gpointer view) {
+  return *static_cast<Page*>(g_object_get_data(G_OBJECT(view), "page"));
+}
+
+Json::Value Event(const char* name, unsigned control) {
+  Json::Value event;
+  event["event"] = name;
+  event["control"] = control;
+  return event;
+}
+
+void OnCall(WebKitUserContentManager*, WebKitJavascriptResult* result, gpointer view) {
+  char* text = jsc_value_to_string(webkit_javascript_result_get_js_value(result));
+  Json::Value call;
+  const bool read = ReadJson(text, &call);
+  g_free(text);
+  if (!read || !call.isArray() || call.size() != 3) return;
+  Json::Value event = Event("called", StateOf(view).control);
+  event["name"] = call[0];
+  event["json"] = call[1];
+  event["address"] = call[2];
+  Send(event);
+}
+
+void OnLoad(WebKitWebView* view, WebKitLoadEvent load, gpointer) {
+  if (load != WEBKIT_LOAD_FINISHED) return;
+  const char* address = webkit_web_view_get_uri(view);
+  Json::Value event = Event("loaded", StateOf(view).control);
+  event["address"] = address != nullptr ? address : "";
+  Send(event);
+}
+
+/// A page with a title gives it to the window.
+void OnTitle(WebKitWebView* view, GParamSpec*, gpointer) {
+  const char* title = webkit_web_view_get_title(view);
+  GtkWidget* window = gtk_widget_get_toplevel(GTK_WIDGET(view));
+  if (title != nullptr && *title != 0 && GTK_IS_WINDOW(window)) {
+    gtk_window_set_title(GTK_WINDOW(window), title);
+  }
+}
+
+/// The page itself tells the player what went wrong.
+gboolean OnFailure(WebKitWebView* view, WebKitLoadEvent, char* address, GError* error, gpointer) {
+  if (g_error_matches(error, WEBKIT_NETWORK_ERROR, WEBKIT_NETWORK_ERROR_CANCELLED)) return FALSE;
+  Json::Value event = Event("failed", StateOf(view).control);
+  event["address"] = address;
+  event["error"] = error->message;
+  Send(event);
+  return FALSE;
+}
+
+bool IsVouchedFor(GTlsCertificate* certificate, const std::string& host,
+                  const std::string& ca_file) {
+  if (ca_file.empty()) return false;
+  GTlsDatabase* known = g_tls_file_database_new(ca_file.c_str(), nullptr);
+  if (known == nullptr) return false;
+  GSocketConnectable* identity = g_network_address_new(host.c_str(), 443);
+  const GTlsCertificateFlags errors =
+      g_tls_database_verify_chain(known, certificate, G_TLS_DATABASE_PURPOSE_AUTHENTICATE_SERVER,
+                                  identity, nullptr, G_TLS_DATABASE_VERIFY_NONE, nullptr, nullptr);
+  g_object_unref(identity);
+  g_object_unref(known);
+  return errors == 0;
+}
+
+gboolean OnUnknownCertificate(WebKitWebView* view, char* address, GTlsCertificate* certificate,
+                              GTlsCertificateFlags, gpointer) {
+  GUri* uri = g_uri_parse(address, G_URI_FLAGS_NONE, nullptr);
+  const std::string host = uri != nullptr ? g_uri_get_host(uri) : "";
+  if (uri != nullptr) g_uri_unref(uri);
+  if (!IsVouchedFor(certificate, host, StateOf(view).ca_file)) return FALSE;
+  webkit_web_context_allow_tls_certificate_for_host(webkit_web_view_get_context(view), certificate,
+                                                    host.c_str());
+  webkit_web_view_load_uri(view, address);
+  return TRUE;
+}
+
+void AddScript(WebKitUserContentManager* content, const char* code, const char* world) {
+  WebKitUserScript* script =
+      world != nullptr
+          ? webkit_user_script_new_for_world(code, WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+                                             WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, world,
+                                             nullptr, nullptr)
+          : webkit_user_script_new(code, WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+                                   WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr);
+  webkit_user_content_manager_add_script(content, script);
+  webkit_user_script_unref(script);
+}
+
+}  // namespace
+
+GtkWidget* NewPage(unsigned control) {
+  WebKitWebContext* session = webkit_web_context_new_ephemeral();
+  WebKitUserContentManager* content = webkit_user_content_manager_new();
+  AddScript(content, kListener, kWorld);
+  AddScript(content, kPageScript, nullptr);
+  auto* view = GTK_WIDGET(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", session,
+                                       "user-content-manager", content, nullptr));
+  g_object_set_data_full(G_OBJECT(view), "page", new Page{control, {}},
+                         [](gpointer page) { delete static_cast<Page*>(page); });
+  g_signal_connect(content, "script-message-received::orva", G_CALLBACK(OnCall), view);
+  webkit_user_content_manager_register_script_message_handler_in_world(content, "orva", kWorld);
+  g_signal_connect(view, "load-changed", G_CALLBACK(OnLoad), nullptr);
+  g_signal_connect(view, "notify::title", G_CALLBACK(OnTitle), nullptr);
+  g_signal_connect(view, "load-failed", G_CALLBACK(OnFailure), nullptr);
+  g_signal_connect(view, "load-failed-with-tls-errors", G_CALLBACK(OnUnknownCertificate), nullptr);
+  g_object_unref(content);
+  g_object_unref(session);
+  return view;
+}
+
+void Navigate(GtkWidget* page, const std::string& address, const std::string& ca_file) {
+  StateOf(page).ca_file = ca_file;
+  webkit_web_view_load_uri(WEBKIT_WEB_VIEW(page), address.c_str());
+}
+
+void RunScript(GtkWidget* page, const std::string& code) {
+  webkit_web_view_evaluate_javascript(WEBKIT_WEB_VIEW(page), code.c_str(), -1, nullptr, nullptr,
+                                      nullptr, nullptr, nullptr);
+}
+
+}  // namespace screen

@@ -1,0 +1,231 @@
+#include "window.h"
+
+#include <gdk/gdkx.h>
+#include <gtk/gtk.h>
+
+#include <algorithm>
+#include <map>
+#include <string>
+
+#include "channel.h"
+#include "page.h"
+
+namespace screen {
+namespace {
+
+constexpr const char* kStyle = R"(
+  .dialog { background: #1b2130; color: #e8ecf4; font: 15px "Noto Sans", "DejaVu Sans", sans-serif; }
+  .dialog label.title { font-size: 21px; font-weight: bold; }
+  .dialog label.quiet { color: #9aa5ba; }
+  .dialog button { background: #2b3448; color: #e8ecf4; border: 1px solid #3b465f;
+                   border-radius: 6px; box-shadow: none; text-shadow: none; }
+  .dialog button:hover { background: #36415a; }
+  .dialog button.main { background: #3d7dff; border-color: #3d7dff; font-weight: bold; }
+  .dialog button.main:hover { background: #5a91ff; }
+  .dialog button:focus { outline: 2px solid #8fb4ff; outline-offset: 2px; }
+)";
+
+struct Window {
+  GtkWidget* window;
+  GtkWidget* places;  // of all controls but a page that fills the window
+  GtkWidget* overlay;
+};
+
+struct Control {
+  GtkWidget* widget;
+  unsigned window;
+};
+
+std::map<unsigned, Window> windows;
+std::map<unsigned, Control> controls;
+
+void SendEvent(const char* name, const char* what, unsigned number) {
+  Json::Value event;
+  event["event"] = name;
+  event[what] = number;
+  Send(event);
+}
+
+unsigned NumberOf(gpointer data) { return GPOINTER_TO_UINT(data); }
+
+void Forget(unsigned window) {
+  std::erase_if(controls, [=](const auto& entry) { return entry.second.window == window; });
+  windows.erase(window);
+}
+
+void UseStyle() {
+  GtkCssProvider* style = gtk_css_provider_new();
+  gtk_css_provider_load_from_data(style, kStyle, -1, nullptr);
+  gtk_style_context_add_provider_for_screen(gdk_screen_get_default(), GTK_STYLE_PROVIDER(style),
+                                            GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+}
+
+void OpenWindow(const Json::Value& command) {
+  [[maybe_unused]] static const bool styled = (UseStyle(), true);
+  const unsigned number = command["window"].asUInt();
+  GtkWidget* window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
+  gtk_window_set_title(GTK_WINDOW(window), command["title"].asCString());
+  gtk_window_set_default_size(GTK_WINDOW(window), command["width"].asInt(),
+                              command["height"].asInt());
+  gtk_window_set_resizable(GTK_WINDOW(window), command["resizable"].asBool());
+  gtk_window_set_position(GTK_WINDOW(window), GTK_WIN_POS_CENTER);
+  gtk_style_context_add_class(gtk_widget_get_style_context(window), "dialog");
+
+  GtkWidget* overlay = gtk_overlay_new();
+  GtkWidget* places = gtk_fixed_new();
+  gtk_widget_set_size_request(places, command["width"].asInt(), command["height"].asInt());
+  gtk_container_add(GTK_CONTAINER(overlay), places);
+  gtk_container_add(GTK_CONTAINER(window), overlay);
+  g_signal_connect(window, "delete-event", G_CALLBACK(+[](GtkWidget*, GdkEvent*, gpointer data) {
+                     SendEvent("closed", "window", NumberOf(data));
+                     Forget(NumberOf(data));
+                     return FALSE;  // and the window goes
+                   }),
+                   GUINT_TO_POINTER(number));
+  g_signal_connect(window, "key-press-event",
+                   G_CALLBACK(+[](GtkWidget* self, GdkEventKey* key, gpointer) {
+                     if (key->keyval == GDK_KEY_Escape) gtk_window_close(GTK_WINDOW(self));
+                     return FALSE;
+                   }),
+                   nullptr);
+  windows[number] = {window, places, overlay};
+}
+
+GtkWidget* NewText(const Json::Value& command) {
+  GtkWidget* label = gtk_label_new(command["text"].asCString());
+  gtk_label_set_line_wrap(GTK_LABEL(label), TRUE);
+  gtk_label_set_ellipsize(GTK_LABEL(label), PANGO_ELLIPSIZE_END);
+  gtk_label_set_lines(GTK_LABEL(label), 3);
+  gtk_label_set_max_width_chars(GTK_LABEL(label), 1);  // no wider than its place
+  gtk_label_set_justify(GTK_LABEL(label), GTK_JUSTIFY_CENTER);
+  return label;
+}
+
+GtkWidget* NewButton(const Json::Value& command) {
+  GtkWidget* button = gtk_button_new_with_label(command["text"].asCString());
+  g_signal_connect(button, "clicked", G_CALLBACK(+[](GtkWidget*, gpointer data) {
+                     SendEvent("clicked", "control", NumberOf(data));
+                   }),
+                   GUINT_TO_POINTER(command["control"].asUInt()));
+  return button;
+}
+
+GtkWidget* NewControl(const Json::Value& command) {
+  const std::string type = command["type"].asString();
+  if (type == "text") return NewText(command);
+  if (type == "button") return NewButton(command);
+  if (type == "picture") return gtk_image_new();
+  if (type == "page") return NewPage(command["control"].asUInt());
+  return nullptr;
+}
+
+void AddControl(const Json::Value& command) {
+  const unsigned window = command["window"].asUInt();
+  const auto found = windows.find(window);
+  GtkWidget* widget = found != windows.end() ? NewControl(command) : nullptr;
+  if (widget == nullptr) return;
+  const int width = command["width"].asInt(), height = command["height"].asInt();
+  if (width > 0 && height > 0) {
+    gtk_widget_set_size_request(widget, width, height);
+    gtk_fixed_put(GTK_FIXED(found->second.places), widget, command["left"].asInt(),
+                  command["top"].asInt());
+  } else {
+    gtk_overlay_add_overlay(GTK_OVERLAY(found->second.overlay), widget);
+  }
+  const std::string style = command["style"].asString();
+  if (!style.empty()) {
+    gtk_style_context_add_class(gtk_widget_get_style_context(widget), style.c_str());
+  }
+  gtk_widget_show(widget);
+  if (style == "main") gtk_widget_grab_focus(widget);
+  controls[command["control"].asUInt()] = {widget, window};
+}
+
+void ShowWindow(const Json::Value& command) {
+  const auto found = windows.find(command["window"].asUInt());
+  if (found == windows.end()) return;
+  GtkWidget* window = found->second.window;
+  if (!command["visible"].asBool()) return gtk_widget_hide(window);
+  gtk_widget_show_all(window);
+  gtk_window_present(GTK_WINDOW(window));  // and the keyboard, also where nobody manages windows
+  Json::Value event;
+  event["event"] = "shown";
+  event["window"] = command["window"];
+  event["handle"] = Json::UInt64{gdk_x11_window_get_xid(gtk_widget_get_window(window))};
+  Send(event);
+}
+
+void CloseWindow(const Json::Value& command) {
+  const unsigned number = command["window"].asUInt();
+  const auto found = windows.find(number);
+  if (found == windows.end()) return;
+  GtkWidget* window = found->second.window;
+  Forget(number);
+  gtk_widget_destroy(window);
+}
+
+void SetText(GtkWidget* widget, const Json::Value& command) {
+  const char* text = command["text"].asCString();
+  if (GTK_IS_BUTTON(widget)) {
+    gtk_button_set_label(GTK_BUTTON(widget), text);
+  } else if (GTK_IS_LABEL(widget)) {
+    gtk_label_set_text(GTK_LABEL(widget), text);
+  }
+}
+
+/// Round, and as large as its place.
+void SetPicture(GtkWidget* widget, const Json::Value& command) {
+  if (!GTK_IS_IMAGE(widget)) return;
+  int width = 0, height = 0;
+  gtk_widget_get_size_request(widget, &width, &height);
+  GdkPixbuf* picture =
+      gdk_pixbuf_new_from_file_at_scale(command["file"].asCString(), width, height, FALSE, nullptr);
+  if (picture == nullptr) return;
+  cairo_surface_t* surface = cairo_image_surface_create(CAIRO_FORMAT_ARGB32, width, height);
+  cairo_t* draw = cairo_create(surface);
+  cairo_arc(draw, width / 2.0, height / 2.0, std::min(width, height) / 2.0, 0, 2 * G_PI);
+  cairo_clip(draw);
+  gdk_cairo_set_source_pixbuf(draw, picture, 0, 0);
+  cairo_paint(draw);
+  cairo_destroy(draw);
+  gtk_image_set_from_surface(GTK_IMAGE(widget), surface);
+  cairo_surface_destroy(surface);
+  g_object_unref(picture);
+}
+
+void NavigatePage(GtkWidget* widget, const Json::Value& command) {
+  Navigate(widget, command["address"].asString(), command["ca_file"].asString());
+}
+
+void RunPageScript(GtkWidget* widget, const Json::Value& command) {
+  RunScript(widget, command["code"].asString());
+}
+
+void ShowControl(GtkWidget* widget, const Json::Value& command) {
+  gtk_widget_set_visible(widget, command["visible"].asBool());
+}
+
+const std::map<std::string, void (*)(const Json::Value&)> kCommands = {
+    {"open", OpenWindow}, {"add", AddControl}, {"show", ShowWindow}, {"close", CloseWindow}};
+
+const std::map<std::string, void (*)(GtkWidget*, const Json::Value&)> kControlCommands = {
+    {"text", SetText},
+    {"picture", SetPicture},
+    {"navigate", NavigatePage},
+    {"script", RunPageScript},
+    {"visible", ShowControl}};
+
+}  // namespace
+
+void Run(const Json::Value& command) {
+  const std::string name = command["command"].asString();
+  if (const auto found = kCommands.find(name); found != kCommands.end()) {
+    return found->second(command);
+  }
+  const auto found = kControlCommands.find(name);
+  const auto control = controls.find(command["control"].asUInt());
+  if (found == kControlCommands.end() || control == controls.end()) return;
+  found->second(control->second.widget, command);
+}
+
+}  // namespace screen

@@ -1,0 +1,36 @@
+// Where scripts and layouts lie in the windows' archive, and how controls are numbered.
+//
+//   <UIConfig ScriptRoot="qmf_ui\lua_script\" LayoutRoot="qmf_ui\layout\"/>
+//   <Name2ID><Control Name="login" ID="1001"/></Name2ID>
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+
+#include "contract/vandu.h"
+
+namespace ui {
+
+/// The library hands it back after each use: its values are the process's.
+class UIConfig final : public Vandu::IUIConfig {
+ public:
+  static UIConfig& Instance();
+
+  uint32_t GetComponentID() override { return Vandu::kUIConfig; }
+  void SetUIConfigFile(const char16_t* path) override;
+  void SetName2IDFileRootPath(const char16_t* path) override;
+  int32_t GetScriptRootPath(char16_t* buffer, int32_t size) override;
+
+  const std::string& script_root() const { return script_root_; }
+  const std::string& layout_root() const { return layout_root_; }
+  /// 0 for a control without a number of its own.
+  uint32_t CustomIdOf(const std::string& control) const;
+
+ private:
+  std::string script_root_;
+  std::string layout_root_;
+  std::map<std::string, uint32_t> custom_ids_;
+};
+
+}  // namespace ui

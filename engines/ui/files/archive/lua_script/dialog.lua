@@ -1,0 +1,47 @@
+-- Dialogs from layouts. While one is open, the engine hands on what happens on the screen.
+
+dialog = {}
+
+local host = obsu_hvb.qmf_ui.GetQMFUI()
+local open = {}
+
+function dialog.ring()
+  host:GetUILib():GetUIClock():Ring()
+end
+
+-- The dialog's number, or nil when it cannot be shown. `on_close` names a function that is told when
+-- somebody closes it, or when it is lost.
+function dialog.open(layout, on_close)
+  local id = host:GetUILib():RestoreFromXMLFile((U8toCUIStr(layout)))
+  if id == 0 then return nil end
+  if next(open) == nil then host:AddInterval("dialog.ring", 0) end
+  open[id] = true
+  dialog.control(id):SetScriptFunction(Vandu.ESE_ON_DIALOG_CLOSE, (U8toCUIStr(on_close)))
+  return id
+end
+
+function dialog.show(id)
+  dialog.control(id):Show(TRUE)
+end
+
+function dialog.close(id)
+  if not open[id] then return end
+  open[id] = nil
+  host:DelayDeleteCtrl(id)
+  if next(open) == nil then host:RemoveInterval("dialog.ring") end
+end
+
+function dialog.control(id)
+  return host:GetUILib():GetControlPtr(id)
+end
+
+-- A control of the newest dialog that has one of that name, as what it is.
+function dialog.find(name, class)
+  local lib = host:GetUILib()
+  return tolua.cast(lib:GetControlPtr(lib:GetControlID((U8toCUIStr(name)))), "Vandu::" .. class)
+end
+
+-- A text of an event.
+function dialog.text(event, id)
+  return CUIStrtoU8(event:GetStringDirect(id))
+end
