@@ -1,3 +1,17 @@
+# orva_ship(TARGET [FOLDER]): what a game ships beside itself lies in one folder, build/orva.
+function(orva_ship target)
+  set(folder ${CMAKE_BINARY_DIR}/orva/${ARGV1})
+  set_target_properties(${target} PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${folder}
+                                             RUNTIME_OUTPUT_DIRECTORY ${folder})
+endfunction()
+
+# For a program that holds the library's rooms itself: it finds the rest beside it.
+function(orva_parts_beside program folder)
+  file(MAKE_DIRECTORY ${folder})
+  file(CREATE_LINK ${CMAKE_BINARY_DIR}/orva/Vandu ${folder}/Vandu SYMBOLIC)
+  add_dependencies(${program} orva_ui_engine orva-screen)
+endfunction()
+
 # A room is a folder of src/: one static library of its sources, and one test program of the
 # files that end in _test.cpp. Run them with ctest, which starts a process for each test: the library
 # has one life in a process.

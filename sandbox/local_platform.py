@@ -33,6 +33,13 @@ def renderings(secret):
         yield base64.b64encode(secret[start:start + (len(secret) - start) // 3 * 3]).decode()
 
 
+def link_or_copy(source, target):
+    try:
+        os.link(source, target)
+    except OSError:  # another file system
+        shutil.copy(source, target)
+
+
 class Platform:
     """The servers and the client of a platform, and the folder in which a game finds the library."""
 
@@ -40,10 +47,9 @@ class Platform:
         self.place = tempfile.TemporaryDirectory(prefix="orva-sandbox-", ignore_cleanup_errors=True)
         self.folder = pathlib.Path(self.place.name)
         self.library = self.folder / "liborva.so"
-        try:
-            os.link(library, self.library)
-        except OSError:  # another file system
-            shutil.copy(library, self.library)
+        link_or_copy(library, self.library)
+        shutil.copytree(pathlib.Path(library).parent / "Vandu", self.folder / "Vandu",
+                        copy_function=link_or_copy)
         self.environment = dict(os.environ, ORVA_SCOPE=f"orva-{os.getpid()}")
         self.host = self.start("service_host.py", "--folder", self.folder / "host", stdout=subprocess.PIPE)
         line = self.host.stdout.readline()
@@ -115,8 +121,8 @@ def setting(text):
 def main():
     parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter,
                                      usage="%(prog)s [OPTION...] -- PROGRAM [ARGUMENT...]")
-    parser.add_argument("--library", type=library_file, default=str(HERE.parent / "build/liborva.so"),
-                        metavar="FILE", help="instead of build/liborva.so")
+    parser.add_argument("--library", type=library_file, default=str(HERE.parent / "build/orva/liborva.so"),
+                        metavar="FILE", help="instead of build/orva/liborva.so")
     parser.add_argument("--set", type=setting, action="append", default=[], metavar="SECTION.KEY=VALUE",
                         help='for "orva.cfg"; may be repeated')
     parser.add_argument("--log", type=argparse.FileType("w", encoding="utf-8"), metavar="FILE",

@@ -65,7 +65,7 @@ void StartLog() {
 bool StartWindows() {
   vfs::SetDefaultKey(
       SettingText(Setting::kArchiveKey));  // of the windows' own archive, among others
-  return Qmf_ui::Instance().Init();
+  return GetQMFUI()->Init();
 }
 
 void StartServices(OrvaGameID game_id, bool dev_mode) {
@@ -89,11 +89,11 @@ void Pump() {
   platform::DispatchWindowMessages();  // a host on this system has no message loop
   Async_task_mgr::Instance().RunMainThreadTasks();
   if (IsStopping()) return;  // one of them has stopped the library
-  Qmf_ui::Instance().Update(static_cast<double>(static_cast<uint32_t>(tick)));
+  GetQMFUI()->Update(static_cast<double>(static_cast<uint32_t>(tick)));
   CallbackMgr::Instance().PeekEvents();
 }
 
-void StopWindows() { Qmf_ui::Instance().Uninitialize(); }
+void StopWindows() { GetQMFUI()->Uninitialize(); }
 
 void StopServices() {
   StopPlatformLink();

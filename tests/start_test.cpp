@@ -1,0 +1,95 @@
+// Games that start the library beside more or less than belongs there.
+//
+//   start_test FOLDER    what a game ships
+//
+// This program is such a game, and carries a Lua of its own.
+#include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <filesystem>
+#include <fstream>
+#include <functional>
+
+#include "orva/load.h"
+#include "platform/process_testing.h"
+
+namespace fs = std::filesystem;
+
+#ifndef __SANITIZE_ADDRESS__  // which keeps the library from looking the other way
+// Whoever takes these for Lua's is lost.
+#define GAMES_OWN(name) \
+  extern "C" __attribute__((visibility("default"))) void name() { abort(); }
+GAMES_OWN(luaL_newstate)
+GAMES_OWN(luaL_openlibs)
+GAMES_OWN(lua_pcall)
+GAMES_OWN(lua_gettop)
+GAMES_OWN(lua_settop)
+GAMES_OWN(lua_pushstring)
+GAMES_OWN(luaL_loadbuffer)
+#endif
+
+namespace pelmo {
+namespace {
+
+fs::path shipped;
+
+/// A new process starts the library in a folder that `change` has had its hands on.
+bool Starts(const std::function<void(const fs::path& vandu)>& change) {
+  char name[] = "/tmp/orva_start_XXXXXX";
+  const fs::path folder = mkdtemp(name);
+  fs::copy(shipped, folder, fs::copy_options::recursive);
+  change(folder / "Vandu");
+  platform::ChildProcess game([&](const auto&) {
+    OrvaLibrary orva((folder / "liborva.so").c_str());
+    if (!orva) return 2;
+    const bool started = orva.Initialize(2000123, {});
+    if (started) orva.FireEvents();
+    orva.Finalize();
+    return started ? 0 : 1;
+  });
+  const int status = game.Wait();
+  EXPECT_LE(status, 1);
+  EXPECT_GE(status, 0);
+  fs::remove_all(folder);
+  return status == 0;
+}
+
+void PackScript(const fs::path& vandu, const std::string& script) {
+  const fs::path files = vandu / "files";
+  fs::create_directories(files / "lua_script");
+  std::ofstream(files / "lua_script/init.lua") << script;
+  const std::string command = ORVA_VFS " pack '" + files.string() + "' '" +
+                              (vandu / "qmf_ui.vfs").string() + "' > /dev/null";
+  ASSERT_EQ(std::system(command.c_str()), 0);
+}
+
+TEST(Start, NeedsTheWindowsAndNoScreen) {
+  unsetenv("DISPLAY");
+  EXPECT_TRUE(Starts([](const fs::path&) {}));
+  EXPECT_TRUE(Starts([](const fs::path& vandu) { fs::remove(vandu / "orva-screen"); }));
+  EXPECT_FALSE(Starts([](const fs::path& vandu) { fs::remove_all(vandu); }));
+  EXPECT_FALSE(Starts([](const fs::path& vandu) { fs::remove(vandu / "KesFact.dll"); }));
+  EXPECT_FALSE(Starts([](const fs::path& vandu) { fs::remove(vandu / "qmf_ui.vfs"); }));
+}
+
+TEST(Start, NeedsScriptsThatRun) {
+  const std::pair<std::string, bool> cases[] = {
+      {"function add_cpath(pattern) assert(pattern:find('Vandu')) end", true},
+      {"", false},
+      {"add_cpath = print error('no')", false},
+      {"this is no Lua", false},
+      {"function add_cpath() error('no') end", false},
+      {"function add_cpath() end obsu_hvb.qmf_ui.GetQMFUI():Uninitialize()", false}};
+  for (const auto& [script, starts] : cases) {
+    EXPECT_EQ(Starts([&](const fs::path& vandu) { PackScript(vandu, script); }), starts) << script;
+  }
+}
+
+}  // namespace
+}  // namespace pelmo
+
+int main(int argc, char** argv) {
+  testing::InitGoogleTest(&argc, argv);
+  pelmo::shipped = argv[1];
+  return RUN_ALL_TESTS();
+}
