@@ -68,6 +68,9 @@ class Platform:
     def write_settings(self, settings):
         values = {"log.level": "1", "service.host": "127.0.0.1", "service.port": self.ports["port"],
                   "service.ca_file": self.ports["ca_file"], "quality.endpoint": self.web + "/quality"}
+        carriers = self.ports["addresses"][1:]
+        for number, carrier in enumerate(("dx", "lt", "yd", "cap")):
+            values["addresses." + carrier] = ",".join(carriers[number::4])
         values.update(settings)
         sections = {}
         for name, value in values.items():

@@ -104,6 +104,7 @@ TEST(Service, NamesWhatBecameOfACall) {
       {R"("do": "delay", "seconds": 5)", false, 28},
       {R"("do": "cut")", false, 18},
       {R"("do": "status", "status": 500)", false, 500},
+      {R"("do": "show_header")", false, 502},  // and no log may show it
       {R"("do": "redirect", "to": ")" + servers.Url(path) + "\"", true, 0},
       {R"("do": "error", "code": 2010001)", true, 2010001},
       {R"("do": "no_error_header")", true, 1030007},
@@ -201,7 +202,7 @@ TEST(Service, AsksTheWebSiteInJson) {
 
 /// The last test: it ends the library.
 TEST(Service, StopsAtOnceWhileACallHangs) {
-  servers.SetFaults(R"([{"path": "GetHvbid", "do": "delay", "seconds": 60}])");
+  servers.SetFaults(R"([{"do": "delay", "seconds": 60}])");  // quality reports hang too
   const Json::ArrayIndex before = servers.AskJson("/sandbox/requests").size();
   PostAsyncTask([] {
     uint64_t account = 0;
@@ -211,7 +212,7 @@ TEST(Service, StopsAtOnceWhileACallHangs) {
                         OrvaFireEvents));
   const auto start = Clock::now();
   OrvaFinalize();
-  EXPECT_LT(Clock::now() - start, std::chrono::seconds(5));  // the call alone would take 45
+  EXPECT_LT(Clock::now() - start, std::chrono::seconds(2));  // the call alone would take 45
 
   uint64_t account = 0;
   EXPECT_EQ(GetHvbid(&account, {}).error, 42u) << "nothing succeeds from then on";

@@ -49,7 +49,24 @@ async def cut(request, handler, fault):
 
 
 async def status(request, handler, fault):
-    return web.Response(status=fault.get("status", 500), headers={"x-orva-trace-id": "trace-1"}, text="fault")
+    return web.Response(status=fault.get("status", 500), headers={"x-orva-trace-id": "trace-1"},
+                        text=fault.get("text", "fault"))
+
+
+async def show_header(request, handler, fault):
+    """An error page that shows what the client said, as some proxies make it."""
+    rows = "".join(f"<tr><td>{value}</td></tr>" for value in request.headers.values())
+    return web.Response(status=502, text=f"<table>{rows}</table>")
+
+
+async def endless(request, handler, fault):
+    """A reply that goes on as long as the client listens."""
+    response = web.StreamResponse()
+    await response.prepare(request)
+    while request.transport is not None:
+        await response.write(bytes(64 << 10))
+        await asyncio.sleep(0)  # so that the end of the connection is noticed
+    return response
 
 
 async def redirect(request, handler, fault):
@@ -83,7 +100,7 @@ async def answer(request, handler, fault):
 
 
 FAULTS = {function.__name__: function for function in (
-    refuse, delay, cut, status, redirect, no_error_header, error, other_key, answer)}
+    refuse, delay, cut, status, show_header, endless, redirect, no_error_header, error, other_key, answer)}
 
 
 # ---- the control interface -----------------------------------------------------------------------

@@ -22,7 +22,7 @@ struct PendingReply {
   void OnInvokeResponse(const CsProtocolReply* reply) {
     std::lock_guard lock(mutex);
     if (result) return;  // whoever waited takes the first answer, without the lock
-    if (reply == nullptr) {
+    if (reply == nullptr || (reply->result == 0 && reply->data.empty())) {
       ORVA_LOG(kError, "[CsProtocolManager]Invoke result is null");
       result = CsProtocolManager::kEmptyReply;
     } else if (reply->result != 0) {
@@ -54,7 +54,7 @@ int32_t CsProtocolManager::Invoke(const std::string& method,
                                   std::string* reply, std::chrono::seconds limit) {
   ORVA_LOG(kTrace, "[CsProtocolManager]Invoke method:{}, time_out:{}", method, limit.count());
   std::shared_ptr<ICsProtocolMessage> handler = ServiceInvoke::GetCsProtocolMessage();
-  if (!handler) return kNoReply;
+  if (!handler) return kNotTaken;
 
   auto pending = std::make_shared<PendingReply>();
   uint32_t tag = handler->SendRequest(

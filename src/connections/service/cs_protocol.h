@@ -23,8 +23,9 @@ class ICsProtocolMessage {
 
   virtual ~ICsProtocolMessage() = default;
 
-  /// Answers the request's tag, 0 when it is not taken. `completion` is called with each answer, on
-  /// any thread, perhaps before this returns.
+  /// Answers the request's tag, 0 at once when there is no way for it. `completion` is called with
+  /// each answer, on any thread, perhaps before this returns; with null when none can come any
+  /// more.
   virtual uint32_t SendRequest(const std::string& method, const std::string& body,
                                const std::vector<std::string>& headers, Completion completion) = 0;
   /// From then on the completion is forgotten.
@@ -35,8 +36,8 @@ namespace CsProtocolManager {
 
 enum Result : int32_t { kDone = 0, kNotTaken = 1, kNoReply = 2, kEmptyReply = 3 };
 
-/// Waits for the reply, which ends early when the library stops. Other results than those above
-/// are the platform client's own.
+/// Waits for the reply, which ends early when the library stops. Without a way to the client
+/// nothing is taken. Other results than those above are the client's own.
 int32_t Invoke(const std::string& method, const std::vector<std::string>& headers,
                const std::string& body, std::string* reply, std::chrono::seconds limit);
 

@@ -41,7 +41,7 @@ class Client final : public ICsProtocolMessage {
 };
 
 TEST(CsProtocol, TellsWhatBecameOfARelayedCall) {
-  const CsProtocolReply good{.data = "data"}, failed{.result = 5, .data = "data"};
+  const CsProtocolReply good{.data = "data"}, failed{.result = 5, .data = "data"}, empty;
   const struct {
     Client::Behaviour behaviour;
     const CsProtocolReply* reply;
@@ -53,6 +53,7 @@ TEST(CsProtocol, TellsWhatBecameOfARelayedCall) {
       {Client::kAnswers, &good, seconds(30), 0, "data", 9},
       {Client::kAnswers, &failed, seconds(30), 5, "", 9},
       {Client::kAnswers, nullptr, seconds(30), 3, "", 9},
+      {Client::kAnswers, &empty, seconds(30), 3, "", 9},
       {Client::kRefuses, nullptr, seconds(30), 1, "", 0},
       {Client::kIsSilent, &good, seconds(0), 2, "", 9},
   };

@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "orva/result.h"
+
 namespace pelmo {
 
 struct InvokeResult {
@@ -23,6 +25,19 @@ struct InvokeResult {
   std::string method;
   std::vector<std::string> attempts;  // "target*curl code*status", one for each transfer
   std::string client_location;
+  std::string credential;  // that the call showed; `RedactReply` keeps it out of the log
+
+  /// `error` as games and logs know it: the numbers of libcurl and HTTP begin at 1,000,000.
+  int32_t ResultCode() const {
+    constexpr uint32_t kFirstOwnNumber = 1'000'000;
+    const bool is_foreign = error != 0 && error < kFirstOwnNumber;
+    return static_cast<int32_t>(is_foreign ? error + kFirstOwnNumber : error);
+  }
+  /// What the call comes to for those who made it.
+  OrvaResult Result() const {
+    if (ok) return kSuccess;
+    return error != 0 ? static_cast<OrvaResult>(ResultCode()) : kFailure;
+  }
 };
 
 }  // namespace pelmo

@@ -87,8 +87,7 @@ PbAuthentication::PbAuthentication(bool encipher, const OrvaServiceGameTicket* g
 
 std::string PbAuthentication::GetCredential(size_t body_length) {
   if (!body_key_) {
-    ORVA_LOG(kError, "[PbAuthentication]GetCredential, orva id and hvb id is Empty");
-    return {};
+    return ORVA_FAIL(std::string(), "[PbAuthentication]GetCredential, orva id and hvb id is Empty");
   }
   ::orva::Credential credential;
   if (game_ticket_.user_id != 0) {

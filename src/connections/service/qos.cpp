@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "base/catch_all.h"
@@ -21,7 +23,7 @@ namespace {
 
 constexpr int32_t kFailedPostKind = 8246;
 constexpr size_t kMostIntegers = 30, kMostTexts = 10, kLongestText = 127;
-constexpr size_t kMostKept = 256;
+constexpr size_t kMostKept = 4096;
 constexpr std::chrono::milliseconds kPostLimit{5000};
 
 /// What fits, and whole characters.
@@ -87,7 +89,8 @@ TransferResult Post(const std::string& url, const QosRecord& report, std::stop_t
        .body = body,
        .headers = {"Expect:", "Content-Type: multipart/form-data; boundary=" + boundary},
        .connect_limit = kPostLimit,
-       .total_limit = kPostLimit},
+       .total_limit = kPostLimit,
+       .largest_reply = 64 * 1024},
       stop);
 }
 
@@ -130,8 +133,7 @@ void LogOutcome(const QosRecord& report, uint32_t sequence, const TransferResult
 std::string GetOfflineQosDataPath() {
   std::string folder, name;
   if (!Common::GetProcessDirectory(&folder)) {
-    ORVA_LOG(kError, "[Qos]GetOfflineQosDataPath, get process folder path failed");
-    return {};
+    return ORVA_FAIL(std::string(), "[Qos]GetOfflineQosDataPath, get process folder path failed");
   }
   Common::GetProcessName(&name);
   const int64_t now = platform::UnixSeconds();
@@ -194,8 +196,7 @@ bool Qos::Report(const QosRecord& record) {
   ORVA_LOG(kTrace, "[Qos][Report]qos report arrived, qos_id = {}", record.kind);
   std::lock_guard lock(mutex_);
   if (stopped_) {
-    ORVA_LOG(kError, "[Qos_http_handler]report qos id= {} after stop!", record.kind);
-    return false;
+    return ORVA_FAIL(false, "[Qos_http_handler]report qos id= {} after stop!", record.kind);
   }
   Keep(record);
   if (endpoint_.empty() || sender_.is_running()) return true;
@@ -224,8 +225,11 @@ void Qos::Send() {
     LogOutcome(report, sequence, result);
     lock.lock();
     if (IsSuccess(result)) continue;
-    if (!stopped_ && report.kind != kFailedPostKind) Keep(FailureOf(report, result));
-    if (cancel_.stop_requested()) reports_.push_front(std::move(report));
+    if (stopped_) {
+      unsent_.push_back(std::move(report));
+    } else if (report.kind != kFailedPostKind) {
+      Keep(FailureOf(report, result));
+    }
   }
   ORVA_LOG(kTrace, "[Qos_http_handler] OnEnd.");
 }
@@ -241,7 +245,9 @@ bool Qos::Stop(std::chrono::milliseconds limit) {
     }
   }
   changed_.notify_all();
-  const bool in_time = sender_.JoinFor(limit);
+  const Clock::time_point now = Clock::now(), end = std::min(now, library_stop_.load()) + limit;
+  const bool in_time = sender_.JoinFor(
+      std::chrono::ceil<std::chrono::milliseconds>(std::max(end - now, Clock::duration::zero())));
   if (in_time) {
     ORVA_LOG(kTrace, "[Qos_http_handler] WaitForStop end return true");
   } else {
@@ -250,7 +256,8 @@ bool Qos::Stop(std::chrono::milliseconds limit) {
     sender_.Join();
     ORVA_LOG(kTrace, "[Qos_http_handler] WaitForStop end (timeout_stopped)");
   }
-  if (!endpoint_.empty()) SaveOfflineQosData(reports_);
+  std::ranges::move(reports_, std::back_inserter(unsent_));
+  if (!endpoint_.empty()) SaveOfflineQosData(unsent_);
   return in_time;
 }
 

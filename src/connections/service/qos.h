@@ -3,16 +3,19 @@
 //   Qos::Instance().Report({.kind = 22403, .integers = {step, code}, .texts = {file}});
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <mutex>
 #include <stop_token>
 #include <string>
 #include <vector>
 
 #include "platform/thread.h"
+#include "tasks/stop.h"
 
 namespace pelmo {
 
@@ -35,12 +38,13 @@ class Qos {
   void SetUserId(uint64_t account);
 
   /// Leaves the record to a thread that posts one after the other. Of those that wait, the newest
-  /// 256 are kept. False after a stop.
+  /// 4096 are kept. False after a stop.
   bool Report(const QosRecord& record);
 
   /// Waits for what is under way, and puts into a file what is left after the limit. Whether
-  /// everything went out in time.
-  bool Stop(std::chrono::milliseconds limit = std::chrono::seconds(5));
+  /// everything went out in time. The limit counts from when the library began to stop: others may
+  /// have taken their time since.
+  bool Stop(std::chrono::milliseconds limit = std::chrono::milliseconds(500));
 
  private:
   void Keep(const QosRecord& record);
@@ -53,9 +57,15 @@ class Qos {
   std::condition_variable changed_;
   std::string common_text_;        // of every report; empty until the player is known
   std::deque<QosRecord> reports_;  // with the slots that all reports have
+  std::deque<QosRecord> unsent_;   // that did not get out before the end
   bool stopped_ = false;
   std::stop_source cancel_;
   platform::Thread sender_;
+
+  using Clock = std::chrono::steady_clock;
+  std::atomic<Clock::time_point> library_stop_ = Clock::time_point::max();
+  std::stop_callback<std::function<void()>> on_library_stop_{
+      LibraryStop(), [this] { library_stop_ = Clock::now(); }};
 };
 
 }  // namespace pelmo

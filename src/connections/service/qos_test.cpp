@@ -76,7 +76,7 @@ TEST(Qos, PutsIntoAFileWhatCannotLeaveBeforeTheStop) {
   Qos qos(host.Url("/quality"));
   qos.Report({.kind = 1});
   ASSERT_TRUE(PumpUntil([&] { return host.AskJson("/sandbox/requests").size() == 1; }));
-  for (int kind = 2; kind <= 300; ++kind) qos.Report({.kind = kind});
+  for (int kind = 2; kind <= 5000; ++kind) qos.Report({.kind = kind});
   EXPECT_FALSE(qos.Stop(std::chrono::milliseconds(10)));
 
   std::string program;
@@ -92,10 +92,10 @@ TEST(Qos, PutsIntoAFileWhatCannotLeaveBeforeTheStop) {
   ASSERT_TRUE(DecryptString(&text));
   Json::Value saved;
   ASSERT_TRUE(ParseJsonString(text, &saved));
-  EXPECT_EQ(saved.size(), 257u) << "the one under way, and the newest";
+  EXPECT_EQ(saved.size(), 4097u) << "the one under way, and the newest";
   EXPECT_EQ(saved[0]["qos_id"], 1);
-  EXPECT_EQ(saved[1]["qos_id"], 45);
-  EXPECT_EQ(saved[256]["qos_id"], 300);
+  EXPECT_EQ(saved[1]["qos_id"], 905);
+  EXPECT_EQ(saved[4096]["qos_id"], 5000);
 }
 
 }  // namespace

@@ -42,8 +42,8 @@ ServiceRequestPack::ServiceRequestPack(const std::string& method, std::string bo
 
 uint32_t ServiceRequestPack::Pack(const std::string& method, std::string body) {
   if (ServiceInvoke::IsOfflineMode()) return kClientOffline;
-  std::string credential = authentication_.GetCredential(body.size());
-  if (credential.empty()) return kClientNoCredential;
+  credential_ = authentication_.GetCredential(body.size());
+  if (credential_.empty()) return kClientNoCredential;
   if (body.empty() || !IsMethodName(method)) return kClientInvalidParameter;
 
   if (kind_ == BodyKind::kEnciphered) {
@@ -54,9 +54,9 @@ uint32_t ServiceRequestPack::Pack(const std::string& method, std::string body) {
     body_ = std::move(body);
   }
   path_ = PathOf(method, kind_);
-  headers_ = {"X-Orva-Credential:" + credential, kind_ == BodyKind::kJson
-                                                     ? "Content-Type: application/json"
-                                                     : "Content-Type: text/x-proto-pbstring"};
+  headers_ = {std::string(kCredentialHeader) + ":" + credential_,
+              kind_ == BodyKind::kJson ? "Content-Type: application/json"
+                                       : "Content-Type: text/x-proto-pbstring"};
   return 0;
 }
 
@@ -80,6 +80,7 @@ uint32_t ServiceRequestPack::Unpack(std::string reply, const std::optional<std::
       return kClientWrongReplyCredential;
     }
   }
+  if (reply.empty()) return kClientBadReply;
   *plain = std::move(reply);
   return 0;
 }

@@ -28,6 +28,9 @@ enum ClientError : uint32_t {
   kClientNoMessageWrapper = 1030023,
 };
 
+/// Says who calls; and, in the reply to a plain body, who answers.
+inline constexpr char kCredentialHeader[] = "X-Orva-Credential";
+
 enum class BodyKind {
   kEnciphered,
   kPlain,  // blocks of cloud storage: the credential vouches for them
@@ -50,6 +53,7 @@ class ServiceRequestPack {
   const std::vector<std::string>& headers() const { return headers_; }
   const std::string& body() const { return body_; }
   BodyKind kind() const { return kind_; }
+  const std::string& credential() const { return credential_; }  // that the headers show
 
   /// The headers with the line that says how long the body is.
   std::vector<std::string> HeadersWithLength() const;
@@ -64,6 +68,7 @@ class ServiceRequestPack {
 
   const BodyKind kind_;
   PbAuthentication authentication_;
+  std::string credential_;
   std::string path_;
   std::vector<std::string> headers_;
   std::string body_;

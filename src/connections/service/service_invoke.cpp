@@ -28,7 +28,9 @@ class Call {
       : method_(method),
         options_(options),
         result_(result),
-        pack_(method, std::move(request), options.game_ticket) {}
+        pack_(method, std::move(request), options.game_ticket) {
+    result->credential = pack_.credential();
+  }
 
   /// Fills the result's flags and answers the call's own error.
   uint32_t Run(std::string* response) {
@@ -65,7 +67,7 @@ class Call {
   }
 
   /// The first attempt goes by the configured scheme, later ones over https, and the last one
-  /// through the platform client where there is a way to it. The first is made even when the
+  /// through the platform client where there is one that takes it. The first is made even when the
   /// library stops: it ends at once, and its result says why.
   bool Send(std::string* reply) {
     tunnel_.SetHost(GetServiceHost());
@@ -73,9 +75,11 @@ class Call {
     tunnel_.SetPath(pack_.path());
     tunnel_.SetMethod("POST");
     tunnel_.SetHeaders(pack_.headers());
-    if (Request(IsHttpsForced() || GetServiceScheme() == "https", reply)) return true;
+    tunnel_.SetLargestReply(options_.largest_reply);
+    if (Request(GetServiceScheme() == "https", reply)) return true;
     for (uint32_t retry = 1; retry <= options_.retries && !IsStopping(); ++retry) {
-      if (retry == options_.retries && GetCsProtocolMessage()) return Relay(reply);
+      const bool relays = retry == options_.retries && GetCsProtocolMessage() != nullptr;
+      if (relays && Relay(reply)) return was_relayed_;
       if (Request(true, reply)) return true;
     }
     return false;
@@ -84,8 +88,9 @@ class Call {
   bool Request(bool https, std::string* reply) {
     result_->https = https;
     tunnel_.SetScheme(https ? "https" : "http");
-    bool succeeded =
-        tunnel_.Request(pack_.body(), reply, result_, static_cast<int>(options_.timeout));
+    const bool succeeded =
+        tunnel_.Request(pack_.body(), reply, result_, static_cast<int>(options_.timeout)) &&
+        !reply->empty();
     if (succeeded) {
       ORVA_LOG(kTrace,
                "[ServiceInvoke]InvokeBuffer, request success, service_method = [{}], "
@@ -100,9 +105,11 @@ class Call {
     return succeeded;
   }
 
+  /// Whether the client has dealt with the call, be it in vain.
   bool Relay(std::string* reply) {
-    int32_t error = CsProtocolManager::Invoke(method_, pack_.HeadersWithLength(), pack_.body(),
-                                              reply, std::chrono::seconds(options_.timeout));
+    const int32_t error =
+        CsProtocolManager::Invoke(method_, pack_.HeadersWithLength(), pack_.body(), reply,
+                                  std::chrono::seconds(options_.timeout));
     was_relayed_ = error == 0;
     if (was_relayed_) {
       ORVA_LOG(kTrace, "[ServiceInvoke]InvokeBuffer by cs success, service_method = {}", method_);
@@ -110,7 +117,7 @@ class Call {
       ORVA_LOG(kError, "[ServiceInvoke]InvokeBuffer by cs failed error:{},service_method = {}",
                error, method_);
     }
-    return was_relayed_;
+    return error != CsProtocolManager::kNotTaken && error != CsProtocolManager::kEmptyReply;
   }
 
   /// The headers that the tunnel holds are no part of a relayed reply.
@@ -121,14 +128,13 @@ class Call {
   }
 
   uint32_t Receive(std::string reply, std::string* response) {
-    uint32_t error = pack_.Unpack(std::move(reply), ReplyHeader("X-Orva-Credential"), response);
+    uint32_t error = pack_.Unpack(std::move(reply), ReplyHeader(kCredentialHeader), response);
     if (error != 0) {
       const char* step = error == kClientCannotDecrypt       ? "decrypt body"
                          : error == kClientNoReplyCredential ? "get response header"
                                                              : "check response credential";
-      ORVA_LOG(kError, "[ServiceInvoke]InvokeBuffer, {} failed, service_method = [{}]", step,
-               method_);
-      return error;
+      return ORVA_FAIL(error, "[ServiceInvoke]InvokeBuffer, {} failed, service_method = [{}]", step,
+                       method_);
     }
     result_->ok = true;
     return pack_.kind() == BodyKind::kJson ? 0 : ReadServerError();
@@ -169,7 +175,7 @@ uint32_t ErrorNumber(uint32_t own_error, const InvokeResult& result, bool was_re
   if (!was_relayed && result.http_status != kStatusOk) {
     return static_cast<uint32_t>(result.http_status);
   }
-  return result.server_code;
+  return result.ok ? result.server_code : kClientBadReply;
 }
 
 bool IsPlatformSide() { return OrvaSDKGlobal::Instance().GetOrvaSDKType() == kPlatformSide; }
@@ -209,7 +215,6 @@ void InvokeBuffer(const std::string& method, std::string request, std::string* r
 
 void Invoke(const std::string& method, const google::protobuf::Message& request,
             google::protobuf::Message* response, InvokeResult* result, CallOptions options) {
-  constexpr size_t kLargestMessage = 64 << 20;
   InvokeResult unused;
   if (result == nullptr) result = &unused;
   if (!request.IsInitialized()) {  // serialising it would throw
@@ -227,7 +232,7 @@ void Invoke(const std::string& method, const google::protobuf::Message& request,
              method, result->error);
     return;
   }
-  if (reply.size() <= kLargestMessage && response->ParseFromString(reply)) {
+  if (response->ParseFromString(reply)) {
     if (IsPlatformSide() && !IsPlainBodyMethod(method)) {
       ORVA_LOG(kTrace, "[ServiceInvoke]Invoke, service_method = [{}], response_buffer = [{}]",
                method, TextOfReply(reply, *response));

@@ -1,7 +1,5 @@
-// Calls to the platform's servers. They block: make them on workers.
-//
-//   const InvokeResult result =
-//       ServiceInvoke::InvokeWithQos("Oauth20Service.GetAuthorizedUrl", request, &response);
+// How calls travel to the platform's servers and back, and what they have in common. Components
+// make theirs with server_call.h.
 #pragma once
 
 #include <cstdint>
@@ -23,6 +21,7 @@ struct CallOptions {
   uint32_t timeout = 15;                               // seconds for each transfer
   const OrvaServiceGameTicket* game_ticket = nullptr;  // else the current tickets
   uint32_t retries = 2;
+  uint64_t largest_reply = 16 << 20;  // bytes
 };
 
 /// A message for a message. `result` is written anew; it may be null.
@@ -61,10 +60,8 @@ std::shared_ptr<const OrvaServiceGameTicket> GetGameTicket();
 void SetCsProtocolMessage(std::shared_ptr<ICsProtocolMessage> handler);
 std::shared_ptr<ICsProtocolMessage> GetCsProtocolMessage();
 
-void SetOfflineMode(bool offline);
+/// While the platform is offline, no call is tried.
 bool IsOfflineMode();
-void SetHttpsForced(bool forced);
-bool IsHttpsForced();
 
 /// The error number in the JSON that a reply's "X-Orva-Error" header holds.
 bool ParseServerErrorCode(const std::string& json, uint32_t* code);

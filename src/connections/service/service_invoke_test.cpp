@@ -35,12 +35,41 @@ TEST(ServiceInvoke, WritesTheResultAnewForEachCall) {
 
   ServiceInvoke::Invoke(kGetHvbid, AskForAccount(), &response, &result);
   EXPECT_TRUE(result.ok);
-  ServiceInvoke::SetOfflineMode(true);
+  OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);
   ServiceInvoke::Invoke(kGetHvbid, AskForAccount(), &response, &result);
-  ServiceInvoke::SetOfflineMode(false);
+  OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
   EXPECT_FALSE(result.ok);
   EXPECT_EQ(result.error, 1030001u);
   EXPECT_EQ(result.attempt_count, 0u);
+}
+
+/// A way to the platform's client that leads nowhere.
+struct DeadEnd final : ICsProtocolMessage {
+  enum End { kAtOnce, kWhileItWaits, kWithoutWords };
+
+  explicit DeadEnd(End dead_end) : end(dead_end) {}
+  uint32_t SendRequest(const std::string&, const std::string&, const std::vector<std::string>&,
+                       Completion completion) override {
+    const CsProtocolReply empty;
+    if (end != kAtOnce) completion(end == kWithoutWords ? &empty : nullptr);
+    return end == kAtOnce ? 0 : 1;
+  }
+  void RemoveRequest(uint32_t) override {}
+
+  const End end;
+};
+
+TEST(ServiceInvoke, MakesItsLastAttemptItselfWhereTheClientDoesNot) {
+  const SandboxHost& host = SandboxHost::Instance();
+  for (DeadEnd::End end : {DeadEnd::kAtOnce, DeadEnd::kWhileItWaits, DeadEnd::kWithoutWords}) {
+    ServiceInvoke::SetCsProtocolMessage(std::make_shared<DeadEnd>(end));
+    host.SetFaults(R"([{"do": "refuse", "times": 2}])");
+    ::orva::GetHvbidResponse response;
+    const InvokeResult result = ServiceInvoke::InvokeWithQos(kGetHvbid, AskForAccount(), &response);
+    EXPECT_TRUE(result.ok) << end;
+    EXPECT_EQ(result.attempt_count, 3u) << end;
+  }
+  ServiceInvoke::SetCsProtocolMessage(nullptr);
 }
 
 TEST(ServiceInvoke, ReportsAReplyOfAnotherKindOnThePlatformsSide) {
@@ -52,6 +81,7 @@ TEST(ServiceInvoke, ReportsAReplyOfAnotherKindOnThePlatformsSide) {
   } handler;
   CallbackMgr::Instance().AddCallback(kReportErrorLogEvent, &handler);
   SandboxHost::Instance();
+  testing::internal::CaptureStderr();
   for (const auto& [side, reports] : {std::pair(kGameSide, 0u), {kPlatformSide, 1u}}) {
     OrvaSDKGlobal::Instance().SetOrvaSDKType(side);
     SandboxHost::Instance().AnswerNext(kGetHvbid, R"({"result": 0})");
@@ -64,6 +94,7 @@ TEST(ServiceInvoke, ReportsAReplyOfAnotherKindOnThePlatformsSide) {
     EXPECT_EQ(handler.numbers, std::vector<int32_t>(reports, 1030009));
   }
   CallbackMgr::Instance().RemoveCallback(kReportErrorLogEvent, &handler);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "") << "that belongs to the game";
 }
 
 }  // namespace

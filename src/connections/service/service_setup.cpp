@@ -1,11 +1,11 @@
 #include <curl/curl.h>
+#include <google/protobuf/stubs/logging.h>
 
-#include <atomic>
-#include <mutex>
-
+#include "base/guarded.h"
 #include "base/log.h"
 #include "base/redact.h"
 #include "codec/json.h"
+#include "core/sdk_global.h"
 #include "core/settings.h"
 #include "http/transfer.h"
 #include "service/service_invoke.h"
@@ -14,19 +14,21 @@
 namespace pelmo::ServiceInvoke {
 namespace {
 
-struct Setup {
-  std::mutex mutex;  // of all but the switches
-  bool has_endpoint = false;
-  bool started = false;  // libcurl
+struct Endpoint {
+  bool is_set = false;
   std::string host = SettingText(Setting::kServiceHost);
   uint16_t port = 80;
   std::string scheme = "http";
-  std::shared_ptr<const OrvaServiceTicket> orva_ticket = std::make_shared<OrvaServiceTicket>();
-  std::shared_ptr<const OrvaServiceGameTicket> game_ticket =
-      std::make_shared<OrvaServiceGameTicket>();
-  std::shared_ptr<ICsProtocolMessage> relay;
-  std::atomic<bool> offline = false;
-  std::atomic<bool> https_forced = false;
+};
+
+struct Setup {
+  Guarded<bool> started;  // libcurl
+  Guarded<Endpoint> endpoint;
+  Guarded<std::shared_ptr<const OrvaServiceTicket>> orva_ticket{
+      std::make_shared<OrvaServiceTicket>()};
+  Guarded<std::shared_ptr<const OrvaServiceGameTicket>> game_ticket{
+      std::make_shared<OrvaServiceGameTicket>()};
+  Guarded<std::shared_ptr<ICsProtocolMessage>> relay;
 };
 
 Setup& GetSetup() {
@@ -34,16 +36,18 @@ Setup& GetSetup() {
   return setup;
 }
 
-template <typename T>
-T Read(T Setup::*member) {
-  std::lock_guard lock(GetSetup().mutex);
-  return GetSetup().*member;
-}
+google::protobuf::LogHandler* others_messages = nullptr;
 
-template <typename T>
-void Write(T Setup::*member, T value) {
-  std::lock_guard lock(GetSetup().mutex);
-  std::swap(GetSetup().*member, value);  // the old value goes without the lock
+/// libprotobuf would write to the game's standard error. It may be the game's library as well: what
+/// it says of other messages than ours goes where it went before.
+void OnProtobufMessage(google::protobuf::LogLevel level, const char* file, int line,
+                       const std::string& text) {
+  const bool is_ours = text.find("\"orva.") != text.npos || text.find("'orva.") != text.npos;
+  if (is_ours) {
+    ORVA_LOG(kError, "[libprotobuf]{}", text);
+  } else if (others_messages != nullptr) {
+    others_messages(level, file, line, text);
+  }
 }
 
 bool ReadErrorCode(const Json::Value& object, uint32_t* code) {
@@ -76,29 +80,26 @@ bool ReadPartErrors(const Json::Value& root, uint32_t* code) {
 }  // namespace
 
 void ServiceInit(const std::string& host, uint16_t port, const std::string& scheme) {
-  Setup& setup = GetSetup();
-  std::lock_guard lock(setup.mutex);
-  if (!setup.started) {
-    curl_global_init(CURL_GLOBAL_ALL);
-    setup.started = true;
-  }
-  if (setup.has_endpoint) return;
-  setup.host = host;
-  setup.port = port;
-  setup.scheme = scheme;
-  setup.has_endpoint = true;
+  GetSetup().started.With([](bool& started) {
+    if (!std::exchange(started, true)) curl_global_init(CURL_GLOBAL_ALL);
+  });
+  GetSetup().endpoint.With([&](Endpoint& endpoint) {
+    if (endpoint.is_set) return;
+    endpoint = {true, host, port, scheme};
+    others_messages = google::protobuf::SetLogHandler(OnProtobufMessage);
+  });
 }
 
 void ServiceUninit() {
-  Setup& setup = GetSetup();
-  std::lock_guard lock(setup.mutex);
-  // One clean-up for each start: the host may use libcurl as well.
-  if (std::exchange(setup.started, false) && !IsTransferring()) curl_global_cleanup();
+  GetSetup().started.With([](bool& started) {
+    // One clean-up for each start: the host may use libcurl as well.
+    if (std::exchange(started, false) && !IsTransferring()) curl_global_cleanup();
+  });
 }
 
-std::string GetServiceHost() { return Read(&Setup::host); }
-uint16_t GetServicePort() { return Read(&Setup::port); }
-std::string GetServiceScheme() { return Read(&Setup::scheme); }
+std::string GetServiceHost() { return GetSetup().endpoint.Get().host; }
+uint16_t GetServicePort() { return GetSetup().endpoint.Get().port; }
+std::string GetServiceScheme() { return GetSetup().endpoint.Get().scheme; }
 
 void SetServiceParam(uint64_t game_id, uint64_t orva_id, uint64_t zone_id, uint64_t node_id) {
   ORVA_LOG(kTrace, "[ServiceInvoke]SetServiceParam, game_id={}, orva_id={}, zone_id={}, node_id={}",
@@ -108,37 +109,32 @@ void SetServiceParam(uint64_t game_id, uint64_t orva_id, uint64_t zone_id, uint6
 void SetTunnelPolicy(std::string_view json) { ServicePolicy::Instance().SetPolicy(json); }
 
 void SetOrvaTicket(const OrvaServiceTicket& ticket) {
-  Write<std::shared_ptr<const OrvaServiceTicket>>(&Setup::orva_ticket,
-                                                  std::make_shared<OrvaServiceTicket>(ticket));
+  GetSetup().orva_ticket.Set(std::make_shared<OrvaServiceTicket>(ticket));
 }
-std::shared_ptr<const OrvaServiceTicket> GetOrvaTicket() { return Read(&Setup::orva_ticket); }
+std::shared_ptr<const OrvaServiceTicket> GetOrvaTicket() { return GetSetup().orva_ticket.Get(); }
 
 void SetGameTicket(const OrvaServiceGameTicket& ticket) {
-  Write<std::shared_ptr<const OrvaServiceGameTicket>>(
-      &Setup::game_ticket, std::make_shared<OrvaServiceGameTicket>(ticket));
+  GetSetup().game_ticket.Set(std::make_shared<OrvaServiceGameTicket>(ticket));
 }
-std::shared_ptr<const OrvaServiceGameTicket> GetGameTicket() { return Read(&Setup::game_ticket); }
+std::shared_ptr<const OrvaServiceGameTicket> GetGameTicket() {
+  return GetSetup().game_ticket.Get();
+}
 
 void SetCsProtocolMessage(std::shared_ptr<ICsProtocolMessage> handler) {
-  Write(&Setup::relay, std::move(handler));
+  GetSetup().relay.Set(std::move(handler));
 }
-std::shared_ptr<ICsProtocolMessage> GetCsProtocolMessage() { return Read(&Setup::relay); }
+std::shared_ptr<ICsProtocolMessage> GetCsProtocolMessage() { return GetSetup().relay.Get(); }
 
-void SetOfflineMode(bool offline) { GetSetup().offline = offline; }
-bool IsOfflineMode() { return GetSetup().offline; }
-void SetHttpsForced(bool forced) { GetSetup().https_forced = forced; }
-bool IsHttpsForced() { return GetSetup().https_forced; }
+bool IsOfflineMode() { return OrvaSDKGlobal::Instance().IsPlatformOffline(); }
 
 bool ParseServerErrorCode(const std::string& json, uint32_t* code) {
   ORVA_LOG(kTrace, "[ServiceInvoke]ParseServerErrorCode, json_param = [{}]", Redact(json));
   if (json.empty() || code == nullptr) {
-    ORVA_LOG(kError, "[ServiceInvoke]ParseServerErrorCode, inpur param is invalid");
-    return false;
+    return ORVA_FAIL(false, "[ServiceInvoke]ParseServerErrorCode, inpur param is invalid");
   }
   Json::Value root;
   if (!ParseJsonString(json, &root) || !root.isObject()) {
-    ORVA_LOG(kError, "[ServiceInvoke]ParseServerErrorCode, parse json value failed");
-    return false;
+    return ORVA_FAIL(false, "[ServiceInvoke]ParseServerErrorCode, parse json value failed");
   }
   return root.isMember("error_code") ? ReadErrorCode(root, code) : ReadPartErrors(root, code);
 }

@@ -1,18 +1,16 @@
-// A call to the platform's servers for the player who is signed in.
+// A call to the platform's servers for the player who is signed in: a `ServerCall` with his stamp.
 //
 //   OrvaServiceWrapper service;
 //   if (!service.Request("UserProfileServer.GetBatchUserProfile", request, &response)) ...
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <string>
 
 #include "base/log.h"
-#include "base/redact.h"
 #include "codec/json.h"
 #include "core/common_info.h"
-#include "service/service_invoke.h"
+#include "service/server_call.h"
 #include "service/session_stamp.h"
 
 namespace pelmo {
@@ -22,12 +20,15 @@ class OrvaServiceWrapper {
   /// `quiet` keeps replies out of the log, for those that carry tickets.
   explicit OrvaServiceWrapper(bool quiet = false) : quiet_(quiet) {}
 
+  /// See `ServerCall`.
+  void SetLargestReply(uint64_t size) { largest_reply_ = size; }
+
   /// Stamps the request, and sends it. False without a player, and for a reply that did not come or
   /// cannot be read; an error of the server's own is true, and in `result_code`.
   template <typename RequestMessage, typename ResponseMessage>
   requires requires(RequestMessage& request) { request.mutable_stamp(); }
   bool Request(const std::string& method, RequestMessage& request, ResponseMessage* response) {
-    uint64_t player = Player();
+    const uint64_t player = CurrentPlayer();
     if (player == 0) return false;
     FillSessionStamp(&request, player, CurrentGame());
     return Send(method, request, response);
@@ -38,18 +39,14 @@ class OrvaServiceWrapper {
   template <typename RequestRecord, typename ResponseRecord>
   requires requires(const RequestRecord& request, Json::Value* json) { request.ToJson(json); }
   bool Request(const std::string& method, const RequestRecord& request, ResponseRecord* response) {
-    if (Player() == 0) return false;
-    Json::Value json(Json::objectValue);
+    if (CurrentPlayer() == 0) return false;
+    Json::Value json(Json::objectValue), reply;
     request.ToJson(&json);
-    Json::Value reply;
     if (!Send(method, std::move(json), &reply)) return false;
-    ok_ = response == nullptr || response->FromJson(reply);
-    if (ok_) {
-      ORVA_LOG(kTrace, "[OrvaServiceWrapper]Request name = {} succeed", method);
-    } else {
-      ORVA_LOG(kError, "[OrvaServiceWrapper]Request name = {} parse json failed", method);
+    if (response != nullptr && !response->FromJson(reply)) {
+      return ORVA_FAIL(false, "[OrvaServiceWrapper]Request name = {} parse json failed", method);
     }
-    return ok_;
+    return Succeed(method);
   }
 
   bool ok() const { return ok_; }
@@ -59,14 +56,15 @@ class OrvaServiceWrapper {
   int32_t result_code() const { return result_code_; }
 
  private:
-  static uint64_t Player() { return CurrentPlayer(); }
-
   bool Send(const std::string& method, const google::protobuf::Message& request,
             google::protobuf::Message* response);
   bool Send(const std::string& method, Json::Value request, Json::Value* reply);
-  void TakeResult(const std::string& method, const InvokeResult& result);
+  template <typename Question, typename Answer>
+  bool Call(const std::string& method, Question&& question, Answer* answer);
+  bool Succeed(const std::string& method);
 
   const bool quiet_;
+  uint64_t largest_reply_ = ServerCall{}.largest_reply;
   bool ok_ = false;
   int32_t transfer_error_ = 0;
   int32_t result_code_ = 0;

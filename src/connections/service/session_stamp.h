@@ -15,12 +15,17 @@ inline std::string NewGuidText() {
   return guid;
 }
 
-/// For any request with a member `stamp`.
+/// Makes a request one of its own. For any with a member `stamp`.
+template <typename Request>
+void FillSessionStamp(Request* request) {
+  request->mutable_stamp()->mutable_session_id()->set_guid(NewGuidText());
+}
+
+/// Says also who asks, and in which game.
 template <typename Request>
 bool FillSessionStamp(Request* request, uint64_t user_id, uint64_t game_id) {
-  ::orva::SessionStamp& stamp = *request->mutable_stamp();
-  stamp.mutable_session_id()->set_guid(NewGuidText());
-  ::orva::Credential& credential = *stamp.mutable_credential();
+  FillSessionStamp(request);
+  ::orva::Credential& credential = *request->mutable_stamp()->mutable_credential();
   credential.set_gameid(game_id);
   credential.set_userid(user_id);
   credential.set_userid_type(::orva::EnumUserIdTypeOrvaId);

@@ -12,6 +12,8 @@
 #include "http/http_text.h"
 #include "http/transfer.h"
 #include "platform/process.h"
+#include "service/redact_reply.h"
+#include "service/request_pack.h"
 #include "service/service_policy.h"
 
 namespace pelmo {
@@ -101,7 +103,8 @@ bool HttpTunnel::RequestHttp(const std::string& address, std::string_view body,
                           .headers = {"Expect:"},
                           .client_certificate = OrvaSDKGlobal::Instance().IsUseCertificateVerify(),
                           .connect_limit = std::chrono::seconds(timeout_seconds),
-                          .total_limit = std::chrono::seconds(timeout_seconds)};
+                          .total_limit = std::chrono::seconds(timeout_seconds),
+                          .largest_reply = largest_reply_};
   request.headers.insert(request.headers.end(), headers_.begin(), headers_.end());
   if (!address.empty() && secure) {
     const int port = port_ == kUnsaidPort ? 443 : port_;
@@ -120,12 +123,16 @@ bool HttpTunnel::RequestHttp(const std::string& address, std::string_view body,
     if (!line.empty()) response_headers_.emplace_back(line);
   }
   *response = std::move(result.body);
+  const auto fit_for_log = [&](const std::string& foreign) {
+    if (foreign == url) return Redact(url);
+    return RedactReply(foreign, FindHeader(headers_, kCredentialHeader).value_or(""));
+  };
 
   if (result.code == 0 && result.status >= 200 && result.status < 400) {
     ORVA_LOG(kTrace,
              "[HttpTunnel]RequestHttp, Request [{}] succeed, curl_result = [{}],  rsp_code = [{}], "
              "effective_url = [{}], ip = [{}]",
-             Redact(url), result.code, result.status, Redact(result.effective_url), address);
+             Redact(url), result.code, result.status, fit_for_log(result.effective_url), address);
     return true;
   }
   error_text_ = TransferErrorText(result.code);
@@ -134,14 +141,14 @@ bool HttpTunnel::RequestHttp(const std::string& address, std::string_view body,
       "[HttpTunnel]RequestHttp, Request [{}] failed, curl_result = [{}], error_string = [{}], "
       "error_buf = [{}], rsp_code = [{}], effective_url = [{}],ip = [{}], security soft = [{}]",
       Redact(url), result.code, error_text_, Redact(result.error), result.status,
-      Redact(result.effective_url), address, GetSecuritySoftwareNames());
+      fit_for_log(result.effective_url), address, GetSecuritySoftwareNames());
   if (result.code == 0) {
     std::string trace;
     GetResponseHeader("x-orva-trace-id", &trace);
     ORVA_LOG(
         kError,
         "[HttpTunnel]RequestHttp, Request [{}] failed, x-orva-trace-id = [{}], response = [{}]",
-        Redact(url), trace, Redact(*response));
+        Redact(url), fit_for_log(trace), fit_for_log(*response));
   }
   return false;
 }

@@ -21,6 +21,7 @@ class HttpTunnel {
   void SetPath(std::string path) { path_ = std::move(path); }
   void SetMethod(std::string method) { method_ = std::move(method); }  // "POST" sends a body
   void SetHeaders(std::vector<std::string> headers) { headers_ = std::move(headers); }
+  void SetLargestReply(uint64_t size) { largest_reply_ = size; }  // bytes
 
   /// Whether the last transfer succeeded, which takes a status from 200 to 399. `result` gets the
   /// outcome of the last transfer and a line for each; it may be null.
@@ -49,6 +50,7 @@ class HttpTunnel {
   std::string path_ = "/blank";
   std::string method_ = "GET";
   std::vector<std::string> headers_;
+  uint64_t largest_reply_ = 1 << 20;
   std::vector<std::string> response_headers_;  // without their ends
   std::string error_text_;
 };

@@ -19,28 +19,30 @@ OrvaURLConfig::OrvaURLConfig() {
 
 OrvaResult OrvaURLConfig::GetConfiguredURL(uint32_t type, OrvaBaseString* url) const {
   if (url == nullptr) {
-    ORVA_LOG(kError, "[OrvaURLConfig]GetConfiguredURL, input param is invalid");
-    return kErrorInvalidParam;
+    return ORVA_FAIL(kErrorInvalidParam, "[OrvaURLConfig]GetConfiguredURL, input param is invalid");
   }
-  std::lock_guard lock(lock_);
-  auto found = urls_.find(type);
-  if (found == urls_.end()) {
-    ORVA_LOG(kError, "[OrvaURLConfig]GetConfiguredURL, no such url type[{}]", type);
-    return kErrorInvalidParam;
+  const std::string found = urls_.With([type](const auto& urls) {
+    const auto entry = urls.find(type);
+    return entry != urls.end() ? entry->second : std::string();
+  });
+  if (found.empty()) {
+    return ORVA_FAIL(kErrorInvalidParam, "[OrvaURLConfig]GetConfiguredURL, no such url type[{}]",
+                     type);
   }
-  *url = found->second;
+  *url = found;
   ORVA_LOG(kTrace, "[OrvaURLConfig]GetConfiguredURL, url_type = [{}], url = [{}]", type,
-           Redact(found->second));
+           Redact(found));
   return kSuccess;
 }
 
 void OrvaURLConfig::SetConfiguredURL(uint32_t type, const std::string& url) {
-  std::lock_guard lock(lock_);
-  if (url.empty()) {
-    urls_.erase(type);
-  } else {
-    urls_[type] = url;
-  }
+  urls_.With([&](auto& urls) {
+    if (url.empty()) {
+      urls.erase(type);
+    } else {
+      urls[type] = url;
+    }
+  });
 }
 
 }  // namespace pelmo

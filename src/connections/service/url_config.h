@@ -3,9 +3,9 @@
 
 #include <cstdint>
 #include <map>
-#include <mutex>
 #include <string>
 
+#include "base/guarded.h"
 #include "orva/base_string.h"
 #include "orva/result.h"
 
@@ -23,8 +23,7 @@ class OrvaURLConfig {
  private:
   OrvaURLConfig();
 
-  mutable std::mutex lock_;
-  std::map<uint32_t, std::string> urls_;
+  Guarded<std::map<uint32_t, std::string>> urls_;  // none is empty
 };
 
 }  // namespace pelmo

@@ -10,8 +10,8 @@ namespace pelmo {
 std::optional<OrvaServiceGameTicket> GetGameTicket(OrvaGameID game_id) {
   OrvaServiceGameTicket ticket;
   if (AppstoreInfo::Instance().GetGameTicketInfo(game_id, &ticket) == kSuccess) return ticket;
-  ORVA_LOG(kError, "[QueryProtocolMgr]GetGameTicket, game_id[{}] has no authority info", game_id);
-  return std::nullopt;
+  return ORVA_FAIL(std::nullopt,
+                   "[QueryProtocolMgr]GetGameTicket, game_id[{}] has no authority info", game_id);
 }
 
 OrvaEntryMessageWrapper::OrvaEntryMessageWrapper(const std::string& method, std::string_view body,
@@ -50,8 +50,7 @@ bool OrvaEntryMessageWrapper::UnpackResponse(const OrvaArray<OrvaBaseString>& he
   if (!pack_) return false;
   const uint32_t error = Unpack(headers, body, plain);
   if (error != 0) {
-    ORVA_LOG(kError, "[MessagePackWrapper]UnpackReponse failed, error_code = {}", error);
-    return false;
+    return ORVA_FAIL(false, "[MessagePackWrapper]UnpackReponse failed, error_code = {}", error);
   }
   if (code != nullptr && pack_->kind() != BodyKind::kEnciphered) *code = 0;
   return true;

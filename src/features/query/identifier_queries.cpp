@@ -2,10 +2,12 @@
 #include <algorithm>
 #include <random>
 
+#include "base/log.h"
 #include "orva/share/proto/cs/orva_id_message.pb.h"
 #include "query/query_protocol_mgr.h"
-#include "query/server_query.h"
+#include "service/server_call.h"
 #include "service/session_stamp.h"
+#include "service/tagged_call.h"
 #include "tasks/stop.h"
 
 namespace pelmo {
@@ -19,16 +21,14 @@ void PauseBetweenBatches() {
   WaitForStop(std::chrono::milliseconds(200) * std::uniform_int_distribution(1, 5)(random));
 }
 
-OrvaResult QueryOrvaID(const char* operation, uint64_t hvb_id, OrvaGameID game_id,
+OrvaResult QueryOrvaID(std::string_view name, uint64_t hvb_id, OrvaGameID game_id,
                        OrvaID* orva_id) {
-  ORVA_LOG(kTrace, "[QueryProtocolMgr]{}, hvb_id = [{}], game_id = [{}]", operation, hvb_id,
-           game_id);
+  ORVA_LOG(kTrace, "{}, hvb_id = [{}], game_id = [{}]", name, hvb_id, game_id);
   ::orva::QueryOrvaidRequest request;
   ::orva::QueryOrvaidResponse response;
   request.set_game_id(game_id);
   request.set_hvb_id(hvb_id);
-  const OrvaResult result =
-      ServerQuery{operation, "OrvaIDServer.QueryOrvaid"}.Call(request, &response);
+  const OrvaResult result = ServerCall{name, "OrvaIDServer.QueryOrvaid"}.Ask(request, &response);
   if (result == kSuccess) *orva_id = response.orvaid();
   return result;
 }
@@ -37,12 +37,12 @@ OrvaResult QueryOrvaID(const char* operation, uint64_t hvb_id, OrvaGameID game_i
 
 OrvaResult QueryProtocolMgrImpl::SyncQueryHVBID(OrvaGameID game_id, OrvaID open_id,
                                                 uint64_t* hvb_id) {
+  constexpr ServerCall kCall{"[QueryProtocolMgr]SyncQueryHVBID", "OrvaIDServer.GetHvbid"};
   ::orva::GetHvbidRequest request;
   ::orva::GetHvbidResponse response;
   request.set_openid(open_id);
   request.set_game_id(game_id);
-  const OrvaResult result =
-      ServerQuery{"SyncQueryHVBID", "OrvaIDServer.GetHvbid"}.Call(request, &response);
+  const OrvaResult result = kCall.Ask(request, &response);
   if (result == kSuccess) *hvb_id = response.hvb_id();
   return result;
 }
@@ -50,9 +50,11 @@ OrvaResult QueryProtocolMgrImpl::SyncQueryHVBID(OrvaGameID game_id, OrvaID open_
 OrvaResult QueryProtocolMgrImpl::SyncBatchQueryHVBID(OrvaGameID game_id,
                                                      const OrvaArray<OrvaID>& open_ids,
                                                      OrvaArray<uint64_t>* hvb_ids) {
-  constexpr ServerQuery kQuery{.operation = "SyncBatchQueryHVBID",
-                               .method = "OrvaIDServer.GetBatchHvbid",
-                               .failure_name = "invoke failed"};
+  constexpr ServerCall kCall{.name = "[QueryProtocolMgr]SyncBatchQueryHVBID",
+                             .method = "OrvaIDServer.GetBatchHvbid",
+                             .failure = ", invoke failed[{}]",
+                             .refusal = ", invoke failed[{}]",
+                             .largest_reply = kBatch * 256};
   if (hvb_ids == nullptr) return kFailure;
   ORVA_LOG(kTrace, "[QueryProtocolMgr]SyncBatchQueryHVBID, game_id = [{}], orva_id size= [{}]",
            game_id, open_ids.count());
@@ -61,9 +63,9 @@ OrvaResult QueryProtocolMgrImpl::SyncBatchQueryHVBID(OrvaGameID game_id,
     ::orva::GetBatchHvbidRequest request;
     ::orva::GetBatchHvbidResponse response;
     request.set_game_id(game_id);
-    request.mutable_stamp()->mutable_session_id()->set_guid(NewGuidText());
+    FillSessionStamp(&request);
     request.mutable_openid()->Add(open_ids.begin() + first, open_ids.begin() + first + count);
-    if (kQuery.Call(request, &response) != kSuccess) continue;
+    if (kCall.Ask(request, &response) != kSuccess) continue;
     for (const ::orva::IdInfo& found : response.success_ids()) {
       if (found.has_hvb_id()) hvb_ids->PushBack(found.hvb_id());
     }
@@ -76,15 +78,16 @@ OrvaResult QueryProtocolMgrImpl::SyncBatchQueryHVBID(OrvaGameID game_id,
 
 OrvaResult QueryProtocolMgrImpl::SyncQueryOrvaID(uint64_t hvb_id, OrvaGameID game_id,
                                                  OrvaID* orva_id) {
-  return QueryOrvaID("SyncQueryOrvaID", hvb_id, game_id, orva_id);
+  return QueryOrvaID("[QueryProtocolMgr]SyncQueryOrvaID", hvb_id, game_id, orva_id);
 }
 
 uint32_t QueryProtocolMgrImpl::AsyncQueryOrvaID(uint64_t hvb_id, OrvaGameID game_id) {
-  return PostQuery<OrvaQueryOrvaIDResult>(
+  return PostTaggedCall<OrvaQueryOrvaIDResult>(
       kOrvaQueryOrvaIDResult, [hvb_id, game_id](OrvaQueryOrvaIDResult* record) {
         record->game_id = game_id;
         record->hvb_id = hvb_id;
-        record->result = QueryOrvaID("DoQueryOrvaID", hvb_id, game_id, &record->orva_id);
+        record->result =
+            QueryOrvaID("[QueryProtocolMgr]DoQueryOrvaID", hvb_id, game_id, &record->orva_id);
       });
 }
 

@@ -48,13 +48,17 @@ TEST(IdentifierQueries, BringTheAnswerUnderItsTag) {
   EXPECT_EQ(first_record.orva_id, kPlayer);
   EXPECT_EQ(second_record.orva_id, kPlayer + 1);
 
-  host.SetFaults(R"([{"do": "status", "status": 404}])");
-  const auto failure = Receive<OrvaQueryOrvaIDResult>(kOrvaQueryOrvaIDResult,
-                                                      queries.AsyncQueryOrvaID(kAccount, kGame));
-  EXPECT_EQ(failure.result, 1000404);
-  EXPECT_EQ(failure.hvb_id, kAccount);
-  EXPECT_EQ(failure.game_id, kGame);
-  EXPECT_EQ(failure.orva_id, 0u);
+  for (const auto& [fault, result] :
+       {std::pair(R"([{"do": "status", "status": 404}])", 1000404),
+        {R"([{"do": "answer", "answer": {"result": 5, "orvaid": 7}}])", 1010013}}) {
+    host.SetFaults(fault);
+    const auto failure = Receive<OrvaQueryOrvaIDResult>(kOrvaQueryOrvaIDResult,
+                                                        queries.AsyncQueryOrvaID(kAccount, kGame));
+    EXPECT_EQ(failure.result, result);
+    EXPECT_EQ(failure.hvb_id, kAccount);
+    EXPECT_EQ(failure.game_id, kGame);
+    EXPECT_EQ(failure.orva_id, 0u);
+  }
 }
 
 TEST(IdentifierQueries, AskForFiftyPlayersAtOnce) {

@@ -20,19 +20,17 @@ std::optional<std::array<uint32_t, count>> ReadNumbers(
     const char* operation, const char* text, const std::array<const char*, count>& names) {
   Json::Value root;
   if (!ParseJsonString(text, &root) || !root.isObject()) {
-    ORVA_LOG(kError, "[QueryProtocolMgr]{}, parse json value failed", operation);
-    return std::nullopt;
+    return ORVA_FAIL(std::nullopt, "[QueryProtocolMgr]{}, parse json value failed", operation);
   }
   for (const char* name : names) {
     if (root.isMember(name)) continue;
-    ORVA_LOG(kError, "[QueryProtocolMgr]{}, no {} value in json_param", operation, name);
-    return std::nullopt;
+    return ORVA_FAIL(std::nullopt, "[QueryProtocolMgr]{}, no {} value in json_param", operation,
+                     name);
   }
   std::array<uint32_t, count> numbers{};
   for (size_t i = 0; i < count; ++i) {
     if (ReadJsonUInt(root, names[i], &numbers[i]) && numbers[0] != 0) continue;
-    ORVA_LOG(kError, "[QueryProtocolMgr]{}, {} is invalid", operation, names[i]);
-    return std::nullopt;
+    return ORVA_FAIL(std::nullopt, "[QueryProtocolMgr]{}, {} is invalid", operation, names[i]);
   }
   return numbers;
 }
@@ -51,8 +49,7 @@ std::string ToResultJson(const char* name, const Json::Value& info, uint32_t res
 uint32_t QueryProtocolMgrImpl::PayProductRequest(const char* json_param) {
   constexpr char kOperation[] = "PayProductRequest";
   if (json_param == nullptr || *json_param == '\0') {
-    ORVA_LOG(kError, "[QueryProtocolMgr]PayProductRequest, json_param is invalid");
-    return 0;
+    return ORVA_FAIL(0, "[QueryProtocolMgr]PayProductRequest, json_param is invalid");
   }
   ORVA_LOG(kTrace, "[QueryProtocolMgr]PayProductRequest, json_param = [{}]", Redact(json_param));
   const auto numbers = ReadNumbers<4>(kOperation, json_param,
@@ -60,8 +57,8 @@ uint32_t QueryProtocolMgrImpl::PayProductRequest(const char* json_param) {
   if (!numbers) return 0;
   const auto [game_id, product_id, product_num, refer_price] = *numbers;
   if (product_num > INT_MAX || refer_price > INT_MAX) {
-    ORVA_LOG(kError, "[QueryProtocolMgr]PayProductRequest, product_num or refer_price is invalid");
-    return 0;
+    return ORVA_FAIL(0,
+                     "[QueryProtocolMgr]PayProductRequest, product_num or refer_price is invalid");
   }
   ORVA_LOG(kTrace,
            "[QueryProtocolMgr]PayProductRequest, game_id = [{}], product_id = [{}], "
@@ -76,8 +73,7 @@ uint32_t QueryProtocolMgrImpl::PayProductRequest(const char* json_param) {
 uint32_t QueryProtocolMgrImpl::QueryOrderStatus(const char* json_param) {
   constexpr char kOperation[] = "QueryOrderStatus";
   if (json_param == nullptr || *json_param == '\0') {
-    ORVA_LOG(kError, "[QueryProtocolMgr]QueryOrderStatus, js_string is invalid");
-    return 0;
+    return ORVA_FAIL(0, "[QueryProtocolMgr]QueryOrderStatus, js_string is invalid");
   }
   const auto numbers = ReadNumbers<1>(kOperation, json_param, {"game_id"});
   if (!numbers) return 0;
@@ -94,18 +90,13 @@ uint32_t QueryProtocolMgrImpl::AskPayment(const char* operation, uint32_t event_
   CallbackMgr& callbacks = CallbackMgr::Instance();
   const uint32_t payment_tag = callbacks.NextTag();
   const uint32_t tag = callbacks.NextTag();
-  {
-    std::lock_guard lock(lock_);
-    pending->emplace(payment_tag, tag);
-  }
+  pending->Add(payment_tag, tag);
   callbacks.AddCallResult(event_id, this, payment_tag);
   if (send(payment_tag)) return tag;
 
-  ORVA_LOG(kError, "[QueryProtocolMgr]{}, event_tag is invalid", operation);
   callbacks.RemoveCallResult(event_id, this, payment_tag);
-  std::lock_guard lock(lock_);
-  pending->erase(payment_tag);
-  return 0;
+  pending->Take(payment_tag);
+  return ORVA_FAIL(0, "[QueryProtocolMgr]{}, event_tag is invalid", operation);
 }
 
 void QueryProtocolMgrImpl::OnOrvaCallResult(uint32_t event_id, void* result, uint32_t) {
@@ -154,19 +145,15 @@ template <class Record>
 void QueryProtocolMgrImpl::Deliver(const char* operation, uint32_t event_id,
                                    PendingRequests* pending, uint32_t payment_tag,
                                    const std::string& result_json) {
-  PendingRequests::node_type request;
-  {
-    std::lock_guard lock(lock_);
-    request = pending->extract(payment_tag);
-  }
-  if (request.empty()) {
+  const std::optional<uint32_t> tag = pending->Take(payment_tag);
+  if (!tag) {
     ORVA_LOG(kError, "[QueryProtocolMgr]{}, no such event_tag[{}]", operation, payment_tag);
     return;
   }
   auto record = std::make_shared<Record>();
-  record->event_tag = request.mapped();
+  record->event_tag = *tag;
   result_json.copy(record->result_json, kLongestResult);
-  CallbackMgr::Instance().FireEvent(event_id, std::move(record), request.mapped());
+  CallbackMgr::Instance().FireEvent(event_id, std::move(record), *tag);
 }
 
 }  // namespace pelmo

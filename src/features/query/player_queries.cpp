@@ -4,39 +4,40 @@
 #include <functional>
 #include <set>
 
+#include "base/log.h"
 #include "core/operation.h"
 #include "core/settings.h"
 #include "orva/share/proto/cs/anti_cheat_message.pb.h"
 #include "orva/share/proto/cs/user_profile_message.pb.h"
 #include "orva/share/proto/orva_server_error_code.pb.h"
 #include "query/query_protocol_mgr.h"
-#include "query/server_query.h"
+#include "service/server_call.h"
 #include "service/session_stamp.h"
 
 namespace pelmo {
 namespace {
 
 constexpr uint32_t kMostPlayers = 50;
+constexpr uint64_t kLargestProfile = 4096;  // in a reply
 constexpr char kGetProfiles[] = "UserProfileServer.GetBatchUserProfile";
 
 using ToDisplayID = std::function<OrvaID(OrvaID real_id)>;
 
 ::orva::GetBatchUserProfileRequest MakeRequest(OrvaGameID game_id, bool is_friend_only) {
   ::orva::GetBatchUserProfileRequest request;
-  request.mutable_stamp()->mutable_session_id()->set_guid(NewGuidText());
+  FillSessionStamp(&request);
   request.set_gameid(game_id);
   request.set_request_type(is_friend_only ? ::orva::kRequestTypeFriendOnly
                                           : ::orva::kRequestTypeNoRequest);
   return request;
 }
 
-PlayerPersonalInfo ToInfo(const char* operation, const ::orva::UserProfile& profile,
+PlayerPersonalInfo ToInfo(std::string_view name, const ::orva::UserProfile& profile,
                           OrvaID display_id, OrvaGameID game_id) {
   PlayerPersonalInfo info;
   info.orva_id = display_id;
   if (profile.state() != 0) {
-    ORVA_LOG(kError, "[QueryProtocolMgr]{}, common_node error_code = [{}]", operation,
-             profile.state());
+    ORVA_LOG(kError, "{}, common_node error_code = [{}]", name, profile.state());
     info.error_code = profile.state() == ::orva::ORVA_ERROR_SERVER_USER_PROFILE_NOT_FRIEND
                           ? kErrorPlayerUserNotFriend
                           : kErrorPlayer;
@@ -48,25 +49,29 @@ PlayerPersonalInfo ToInfo(const char* operation, const ::orva::UserProfile& prof
   info.avatar_url = profile.avatar_url();
   info.email_address =
       fmt::format("r{}.g{}@{}", display_id, game_id, SettingText(Setting::kMailDomain));
-  ORVA_LOG(kTrace, "[QueryProtocolMgr]{}, email_address_maker = [{}]", operation,
-           info.email_address.text());
+  ORVA_LOG(kTrace, "{}, email_address_maker = [{}]", name, info.email_address.text());
   return info;
 }
 
 /// `players` stays as it was when the call or the server fails.
-OrvaResult GetPlayers(const ServerQuery& query, const ::orva::GetBatchUserProfileRequest& request,
+OrvaResult GetPlayers(ServerCall call, const ::orva::GetBatchUserProfileRequest& request,
                       const ToDisplayID& to_display_id, OrvaArray<PlayerPersonalInfo>* players) {
+  const int asked = request.user_profile_list_size();
+  call.largest_reply = kLargestProfile * static_cast<uint64_t>(asked + 1);
   ::orva::GetBatchUserProfileResponse response;
-  const OrvaResult result = query.CallForSuccess(request, &response);
+  const OrvaResult result = call.Ask(request, &response);
   if (result != kSuccess) return result;
+  if (response.user_profile_list_size() > asked) {
+    return ORVA_FAIL(kBadReplyResult, "{}, {} profiles for {} players", call.name,
+                     response.user_profile_list_size(), asked);
+  }
   OrvaArray<PlayerPersonalInfo> found;
   for (const ::orva::UserProfile& profile : response.user_profile_list()) {
     const OrvaID real_id = profile.orvaid();
     OrvaID display_id = to_display_id(real_id);
     if (display_id == 0) display_id = real_id;
-    ORVA_LOG(kTrace, "[QueryProtocolMgr]{}, real_id = {}, display_id = {}", query.operation,
-             real_id, display_id);
-    found.PushBack(ToInfo(query.operation, profile, display_id, request.gameid()));
+    ORVA_LOG(kTrace, "{}, real_id = {}, display_id = {}", call.name, real_id, display_id);
+    found.PushBack(ToInfo(call.name, profile, display_id, request.gameid()));
   }
   *players = std::move(found);
   return kSuccess;
@@ -83,23 +88,21 @@ OrvaResult QueryProtocolMgrImpl::AsyncGetPlayersInfo(OrvaGameID game_id, OrvaID 
            "list_count = {}, is_friend_only = {}",
            game_id, my_orva_id, my_hvb_id, orva_ids.count(), static_cast<int>(is_friend_only));
   if (orva_ids.empty() || orva_ids.count() > kMostPlayers) {
-    ORVA_LOG(kError, "[QueryProtocolMgr]AsyncGetPlayersInfo orva_ids size is {}", orva_ids.count());
-    return kErrorInvalidParam;
+    return ORVA_FAIL(kErrorInvalidParam,
+                     "[QueryProtocolMgr]AsyncGetPlayersInfo orva_ids size is {}", orva_ids.count());
   }
   if (game_id == 0) {
-    ORVA_LOG(kError, "[QueryProtocolMgr]AsyncGetPlayersInfo game_id = 0");
-    return kErrorInvalidParam;
+    return ORVA_FAIL(kErrorInvalidParam, "[QueryProtocolMgr]AsyncGetPlayersInfo game_id = 0");
   }
   if (my_orva_id == 0 && my_hvb_id == 0) {
-    ORVA_LOG(kError, "[QueryProtocolMgr]AsyncGetPlayersInfo my_orva_id = 0 and my_hvb_id = 0");
-    return kErrorInvalidParam;
+    return ORVA_FAIL(kErrorInvalidParam,
+                     "[QueryProtocolMgr]AsyncGetPlayersInfo my_orva_id = 0 and my_hvb_id = 0");
   }
   const std::set<OrvaID> asked(orva_ids.begin(), orva_ids.end());
   if (asked.contains(0)) {
-    ORVA_LOG(kError, "[QueryProtocolMgr]AsyncGetPlayersInfo, orva_id = 0");
-    return kErrorInvalidParam;
+    return ORVA_FAIL(kErrorInvalidParam, "[QueryProtocolMgr]AsyncGetPlayersInfo, orva_id = 0");
   }
-  PostAsyncTask([=, this, tag = std::string(user_data)] {
+  return PostOperation([=, this, tag = std::string(user_data)] {
     auto event = NewEvent<OrvaUsersInfoData>(tag);
     event->player = my_orva_id;
     event->game = game_id;
@@ -107,7 +110,6 @@ OrvaResult QueryProtocolMgrImpl::AsyncGetPlayersInfo(OrvaGameID game_id, OrvaID 
                                   &event->user_info_list);
     CallbackMgr::Instance().FireEvent(std::move(event));
   });
-  return kSuccess;
 }
 
 OrvaResult QueryProtocolMgrImpl::DoGetUserInfo(OrvaGameID game_id, OrvaID my_orva_id,
@@ -124,7 +126,8 @@ OrvaResult QueryProtocolMgrImpl::DoGetUserInfo(OrvaGameID game_id, OrvaID my_orv
   auto to_display_id = [&](OrvaID real_id) {
     return asked.contains(real_id) ? real_id : partners_.get_orva_display_id(real_id);
   };
-  return GetPlayers({"DoGetUserInfo", kGetProfiles}, request, to_display_id, players);
+  return GetPlayers({"[QueryProtocolMgr]DoGetUserInfo", kGetProfiles}, request, to_display_id,
+                    players);
 }
 
 OrvaResult QueryProtocolMgrImpl::SyncGetPlayersInfo(const OrvaArray<OrvaID>& orva_ids,
@@ -132,66 +135,64 @@ OrvaResult QueryProtocolMgrImpl::SyncGetPlayersInfo(const OrvaArray<OrvaID>& orv
                                                     bool is_friend_only) {
   ORVA_LOG(kTrace, "[QueryProtocolMgr]SyncGetPlayersInfo, is_friend_only = [{}]",
            static_cast<int>(is_friend_only));
-  const CommonInfo& common = CommonInfo::Instance();
-  const OrvaGameID game_id = common.GetLongValue(LongKey::kGame);
-  const OrvaID my_orva_id = common.GetLongValue(LongKey::kPlayer);
-  const uint64_t my_hvb_id = common.GetLongValue(LongKey::kAccount);
+  const OrvaGameID game_id = CurrentGame();
+  const OrvaID my_orva_id = CurrentPlayer();
+  const uint64_t my_hvb_id = CurrentAccount();
   if (user_info_list == nullptr) {
-    ORVA_LOG(kError, "[QueryProtocolMgr]SyncGetPlayersInfo, user_info_list is NULL");
-    return kErrorInvalidParam;
+    return ORVA_FAIL(kErrorInvalidParam,
+                     "[QueryProtocolMgr]SyncGetPlayersInfo, user_info_list is NULL");
   }
   if (orva_ids.empty() || orva_ids.count() > kMostPlayers) {
-    ORVA_LOG(kError, "[QueryProtocolMgr]SyncGetPlayersInfo, orva_ids size is {}", orva_ids.count());
-    return kErrorInvalidParam;
+    return ORVA_FAIL(kErrorInvalidParam,
+                     "[QueryProtocolMgr]SyncGetPlayersInfo, orva_ids size is {}", orva_ids.count());
   }
   if (game_id == 0) {
-    ORVA_LOG(kError, "[QueryProtocolMgr]SyncGetPlayersInfo, game_id = 0");
-    return kErrorInvalidParam;
+    return ORVA_FAIL(kErrorInvalidParam, "[QueryProtocolMgr]SyncGetPlayersInfo, game_id = 0");
   }
   if (my_orva_id == 0 && my_hvb_id == 0) {
-    ORVA_LOG(kError, "[QueryProtocolMgr]SyncGetPlayersInfo my_orva_id = [{}], my_hvb_id = [{}]",
-             my_orva_id, my_hvb_id);
-    return kErrorInvalidParam;
+    return ORVA_FAIL(kErrorInvalidParam,
+                     "[QueryProtocolMgr]SyncGetPlayersInfo my_orva_id = [{}], my_hvb_id = [{}]",
+                     my_orva_id, my_hvb_id);
   }
 
   ::orva::GetBatchUserProfileRequest request = MakeRequest(game_id, is_friend_only);
   request.set_self_orvaid(my_orva_id);
   request.set_self_hvbid(my_hvb_id);
   for (OrvaID id : orva_ids) request.add_user_profile_list()->set_orvaid(id);
-  constexpr ServerQuery kQuery{.operation = "SyncGetPlayersInfo",
-                               .method = kGetProfiles,
-                               .request_name = "request",
-                               .refusal_name = "invoke failed, rsp.result = "};
-  return GetPlayers(kQuery, request, partners_.get_orva_display_id, user_info_list);
+  constexpr ServerCall kCall{.name = "[QueryProtocolMgr]SyncGetPlayersInfo",
+                             .method = kGetProfiles,
+                             .request = ", request = [{}]",
+                             .refusal = ", invoke failed, rsp.result = [{}]"};
+  return GetPlayers(kCall, request, partners_.get_orva_display_id, user_info_list);
 }
 
 OrvaResult QueryProtocolMgrImpl::SyncQueryPlayerBannedStatus(OrvaGameID game_id, OrvaID orva_id,
                                                              PlayerBannedStatusInfo* info) {
   if (game_id == 0 || orva_id == 0 || info == nullptr) {
-    ORVA_LOG(kError, "[QueryProtocolMgr]SyncQueryPlayerBannedStatus, input param is invalid");
-    return kErrorInvalidParam;
+    return ORVA_FAIL(kErrorInvalidParam,
+                     "[QueryProtocolMgr]SyncQueryPlayerBannedStatus, input param is invalid");
   }
   ORVA_LOG(kTrace, "[QueryProtocolMgr]SyncQueryPlayerBannedStatus, game_id = [{}], orva_id = [{}]",
            game_id, orva_id);
-  constexpr ServerQuery kQuery{.operation = "SyncQueryPlayerBannedStatus",
-                               .method = "AntiCheatServer.QueryPlayerIsBanned",
-                               .failure_name = "invoke failed",
-                               .refusal_name = "ret = "};
+  constexpr ServerCall kCall{.name = "[QueryProtocolMgr]SyncQueryPlayerBannedStatus",
+                             .method = "AntiCheatServer.QueryPlayerIsBanned",
+                             .failure = ", invoke failed[{}]",
+                             .refusal = ", ret = [{}]"};
   ::orva::QueryPlayerIsBannedRequest request;
   ::orva::QueryPlayerIsBannedResponse response;
   request.set_gameid(game_id);
   request.set_orvaid(orva_id);
-  const OrvaResult result = kQuery.CallForSuccess(request, &response);
+  const OrvaResult result = kCall.Ask(request, &response);
   if (result != kSuccess) return result;
   if (response.orvaid() != orva_id) {
-    ORVA_LOG(kError, "[QueryProtocolMgr]SyncQueryPlayerBannedStatus, orva_id[{}] = rsp.orvaid[{}]",
-             orva_id, response.orvaid());
-    return kFailure;
+    return ORVA_FAIL(kFailure,
+                     "[QueryProtocolMgr]SyncQueryPlayerBannedStatus, orva_id[{}] = rsp.orvaid[{}]",
+                     orva_id, response.orvaid());
   }
   if (response.gameid() != game_id) {
-    ORVA_LOG(kError, "[QueryProtocolMgr]SyncQueryPlayerBannedStatus, game_id[{}] = rsp.gameid[{}]",
-             game_id, response.gameid());
-    return kFailure;
+    return ORVA_FAIL(kFailure,
+                     "[QueryProtocolMgr]SyncQueryPlayerBannedStatus, game_id[{}] = rsp.gameid[{}]",
+                     game_id, response.gameid());
   }
   // The schema's default is the first value, which says "banned".
   const bool is_banned = response.has_player_banned_status() &&

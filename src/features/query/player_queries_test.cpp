@@ -95,9 +95,12 @@ TEST(PlayerQueries, TellWhoeverWaits) {
   const std::string expected = "700003 0 3 Chloé\n12 0 2 Björn\n700003 0 3 Chloé\n";
   EXPECT_EQ(queries.SyncGetPlayersInfo(asked, &players, false), kSuccess);
   EXPECT_EQ(Summary(players), expected);
-  host.AnswerNext("GetBatchUserProfile", R"({"result": 5})");
-  EXPECT_EQ(queries.SyncGetPlayersInfo(asked, &players, false), 1010013);
-  EXPECT_EQ(Summary(players), expected) << "a failure leaves them alone";
+  for (const char* answer :
+       {R"({"result": 5})", R"({"result": 0, "user_profile_list": [{}, {}, {}, {}]})"}) {
+    host.AnswerNext("GetBatchUserProfile", answer);
+    EXPECT_EQ(queries.SyncGetPlayersInfo(asked, &players, false), 1010013) << answer;
+    EXPECT_EQ(Summary(players), expected) << "a failure leaves them alone";
+  }
 }
 
 TEST(PlayerQueries, RefuseOrTellWhatWentWrong) {

@@ -7,6 +7,7 @@
 #include <set>
 #include <string>
 
+#include "base/pending_calls.h"
 #include "orva/callback_mgr.h"
 #include "orva/query_protocol_mgr.h"
 #include "query/partners.h"
@@ -58,8 +59,8 @@ class QueryProtocolMgrImpl final : public QueryProtocolMgr, public IOrvaCallResu
   void SetQuerySubscribeStateUrl(const OrvaBaseString& url) override;
 
  private:
-  /// The callers' tags by those that the payment answers to.
-  using PendingRequests = std::map<uint32_t, uint32_t>;
+  /// The callers' tags, under those that the payment answers to.
+  using PendingRequests = PendingCalls<uint32_t>;
 
   uint32_t AskPayment(const char* operation, uint32_t event_id, PendingRequests* pending,
                       const std::function<bool(uint32_t tag)>& send);
@@ -76,9 +77,10 @@ class QueryProtocolMgrImpl final : public QueryProtocolMgr, public IOrvaCallResu
 
   QueryPartners partners_;
 
-  std::mutex lock_;  // of what follows
   PendingRequests pay_product_task_map_;
   PendingRequests query_order_status_task_map_;
+
+  std::mutex lock_;                                              // of what follows
   std::string subscribe_info_url_;                               // empty: the configured one
   std::map<uint64_t, std::set<OrvaGameID>> wish_play_game_ids_;  // by account
 };

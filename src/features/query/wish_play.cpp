@@ -17,6 +17,7 @@ namespace pelmo {
 namespace {
 
 constexpr uint32_t kWishPlayUrl = 51;
+constexpr size_t kLargestList = 64 * 1024;  // thousands of games
 
 std::string ConfiguredUrl(uint64_t account) {
   OrvaBaseString url;
@@ -31,17 +32,17 @@ std::optional<std::set<OrvaGameID>> ParseQuerySubscribeWishPlayStateResult(
            Redact(text));
   Json::Value root;
   if (text.empty()) {
-    ORVA_LOG(kError,
-             "[QueryProtocolMgr]ParseQuerySubscribeWishPlayStateResult, input param is invalid");
-    return std::nullopt;
+    return ORVA_FAIL(
+        std::nullopt,
+        "[QueryProtocolMgr]ParseQuerySubscribeWishPlayStateResult, input param is invalid");
   }
   if (!ParseJsonString(text, &root)) {
-    ORVA_LOG(kError, "[QueryProtocolMgr]ParseQuerySubscribeWishPlayStateResult, json parse failed");
-    return std::nullopt;
+    return ORVA_FAIL(std::nullopt,
+                     "[QueryProtocolMgr]ParseQuerySubscribeWishPlayStateResult, json parse failed");
   }
   if (!root.isObject()) {
-    ORVA_LOG(kError, "[QueryProtocolMgr]ParseQuerySubscribeWishPlayStateResult, json is invalid");
-    return std::nullopt;
+    return ORVA_FAIL(std::nullopt,
+                     "[QueryProtocolMgr]ParseQuerySubscribeWishPlayStateResult, json is invalid");
   }
   std::set<OrvaGameID> games;
   if (!root.isMember("sub_item_list")) {
@@ -76,8 +77,8 @@ void QueryProtocolMgrImpl::SetQuerySubscribeStateUrl(const OrvaBaseString& url) 
 OrvaResult QueryProtocolMgrImpl::SyncQuerySubscribeWishPlayState(OrvaGameID game_id,
                                                                  bool* is_subscribed) {
   if (game_id == 0 || is_subscribed == nullptr) {
-    ORVA_LOG(kError, "[QueryProtocolMgr]SyncQuerySubscribeWishPlayState, input param is invalid");
-    return kErrorInvalidParam;
+    return ORVA_FAIL(kErrorInvalidParam,
+                     "[QueryProtocolMgr]SyncQuerySubscribeWishPlayState, input param is invalid");
   }
   *is_subscribed = false;
   const uint64_t account = CurrentAccount();
@@ -89,11 +90,10 @@ OrvaResult QueryProtocolMgrImpl::SyncQuerySubscribeWishPlayState(OrvaGameID game
     std::set<OrvaGameID> games;
     const OrvaResult result = DoQuerySubscribeWishPlayState(account, &games);
     if (result != kSuccess) {
-      ORVA_LOG(kError,
-               "[QueryProtocolMgr]SyncQuerySubscribeWishPlayState, query subscribe state "
-               "failed[{}]",
-               static_cast<uint32_t>(result));
-      return result;
+      return ORVA_FAIL(result,
+                       "[QueryProtocolMgr]SyncQuerySubscribeWishPlayState, query subscribe state "
+                       "failed[{}]",
+                       static_cast<uint32_t>(result));
     }
     lock.lock();
     wishes.merge(games);
@@ -126,14 +126,17 @@ OrvaResult QueryProtocolMgrImpl::DoQuerySubscribeWishPlayState(uint64_t account,
        .client_certificate = OrvaSDKGlobal::Instance().IsUseCertificateVerify()},
       &response);
   if (!response.IsSuccess()) {
-    ORVA_LOG(kError, "[QueryProtocolMgr]DoQuerySubscribeWishPlayState, error code = [{}]",
-             response.code);
-    return static_cast<OrvaResult>(response.code);
+    return ORVA_FAIL(static_cast<OrvaResult>(response.code),
+                     "[QueryProtocolMgr]DoQuerySubscribeWishPlayState, error code = [{}]",
+                     response.code);
   }
-  auto found = ParseQuerySubscribeWishPlayStateResult(response.body);
+  std::optional<std::set<OrvaGameID>> found;
+  if (response.body.size() <= kLargestList) {
+    found = ParseQuerySubscribeWishPlayStateResult(response.body);
+  }
   if (!found) {
-    ORVA_LOG(kError, "[QueryProtocolMgr]DoQuerySubscribeWishPlayState, parse response data failed");
-    return kFailure;
+    return ORVA_FAIL(kFailure,
+                     "[QueryProtocolMgr]DoQuerySubscribeWishPlayState, parse response data failed");
   }
   *games = std::move(*found);
   ORVA_LOG(kTrace, "[QueryProtocolMgr]DoQuerySubscribeWishPlayState, size = [{}] ", games->size());

@@ -7,7 +7,7 @@
 #include "link/dedicated_server_mgr.h"
 #include "orva/share/proto/cs/public_service_message.pb.h"
 #include "orva/share/proto/cs/user_profile_message.pb.h"
-#include "service/service_invoke.h"
+#include "service/server_call.h"
 #include "service/session_stamp.h"
 #include "utils/utils.h"
 
@@ -17,8 +17,7 @@ OrvaResult OrvaUtilsImpl::DirtyWordsFilter(const OrvaBaseString& text, bool repl
                                            OrvaDirtyWordsResult* result) {
   constexpr uint32_t kLongestText = 16'383;
   if (result == nullptr || text.length() > kLongestText) {
-    ORVA_LOG(kError, "[OrvaUtils]DirtyWordsFilter invalid argument");
-    return kErrorInvalidParam;
+    return ORVA_FAIL(kErrorInvalidParam, "[OrvaUtils]DirtyWordsFilter invalid argument");
   }
   ORVA_LOG(kTrace, "[OrvaUtils]DirtyWordsFilter check {}, replace sensitive:{}", text.text(),
            replace_sensitive);
@@ -36,34 +35,26 @@ OrvaResult OrvaUtilsImpl::DirtyWordsFilter(const OrvaBaseString& text, bool repl
 
 OrvaResult OrvaUtilsImpl::QueryDirtyWords(const OrvaBaseString& text,
                                           OrvaDirtyWordsResult* result) {
+  const bool full = use_full_dirty_words_;
+  const ServerCall call{
+      .name = "[OrvaUtils]DoQueryDirtyWords",
+      .method = full ? "PublicServiceServer.CheckNameWords" : "DirtyLibraryServer.CheckNameWords",
+      .request = "",
+      .refusal = ", result = [{}]"};
   ::orva::CheckNameWordsRequest request;
+  ::orva::CheckNameWordsResponse response;
   request.set_hvbid(CurrentAccount());
   request.add_input_list(text.text());
   ORVA_LOG(kTrace, "[OrvaUtils]DoQueryDirtyWords, use_full_dirty_words_ = [{}], req = [{}]",
-           use_full_dirty_words_.load(), request.Utf8DebugString());
-
-  ::orva::CheckNameWordsResponse response;
-  const InvokeResult call =
-      ServiceInvoke::InvokeWithQos(use_full_dirty_words_ ? "PublicServiceServer.CheckNameWords"
-                                                         : "DirtyLibraryServer.CheckNameWords",
-                                   request, &response);
-  if (!call.ok) {
-    ORVA_LOG(kError, "[OrvaUtils]DoQueryDirtyWords, invoke failed, result = [{}]", call.error);
-    return call.error != 0 ? static_cast<OrvaResult>(call.error) : kFailure;
-  }
-  ORVA_LOG(kTrace, "[OrvaUtils]DoQueryDirtyWords, rsp = [{}]", response.Utf8DebugString());
-  if (response.result() != 0) {
-    ORVA_LOG(kError, "[OrvaUtils]DoQueryDirtyWords, result = [{}]", response.result());
-    return kBadReplyResult;
-  }
+           static_cast<int>(full), Redact(request.ShortDebugString()));
+  const OrvaResult outcome = call.Ask(request, &response);
+  if (outcome != kSuccess) return outcome;
   if (response.check_result_list().empty()) {
-    ORVA_LOG(kError, "[OrvaUtils]DoQueryDirtyWords, check_result_list is empty");
-    return kBadReplyResult;
+    return ORVA_FAIL(kBadReplyResult, "[OrvaUtils]DoQueryDirtyWords, check_result_list is empty");
   }
   const auto& check = response.check_result_list(0);
   if (check.replace_input().empty()) {
-    ORVA_LOG(kError, "[OrvaUtils]DoQueryDirtyWords, replace_input is empty");
-    return kBadReplyResult;
+    return ORVA_FAIL(kBadReplyResult, "[OrvaUtils]DoQueryDirtyWords, replace_input is empty");
   }
   result->dirty_type = static_cast<uint32_t>(check.result_flag());
   result->replace_string = check.replace_input();
@@ -74,8 +65,8 @@ OrvaResult OrvaUtilsImpl::GetLaunchAppParameters(uint32_t app_type, OrvaBaseStri
   enum AppType : uint32_t { kGame = 1, kDedicatedServer = 2 };
   ORVA_LOG(kTrace, "[OrvaUtils]GetLaunchAppParameters, app_type = [{}]", app_type);
   if (parameters == nullptr) {
-    ORVA_LOG(kError, "[OrvaUtils]GetLaunchAppParameters, input param is invalid");
-    return kErrorInvalidParam;
+    return ORVA_FAIL(kErrorInvalidParam,
+                     "[OrvaUtils]GetLaunchAppParameters, input param is invalid");
   }
   OrvaResult result = kFailure;
   if (app_type == kGame) {
@@ -93,8 +84,8 @@ OrvaResult OrvaUtilsImpl::GetLaunchAppParameters(uint32_t app_type, OrvaBaseStri
 
 OrvaResult OrvaUtilsImpl::GetCountryCodeOfCurrentLoggedInIP(OrvaBaseString* country_code) {
   if (country_code == nullptr) {
-    ORVA_LOG(kError, "[OrvaUtils]GetCountryCodeOfCurrentLoggedInIP, input param is null");
-    return kErrorInvalidParam;
+    return ORVA_FAIL(kErrorInvalidParam,
+                     "[OrvaUtils]GetCountryCodeOfCurrentLoggedInIP, input param is null");
   }
   if (OrvaSDKGlobal::Instance().IsPlatformOffline()) return kPlatformOfflineResult;
   {
@@ -104,20 +95,22 @@ OrvaResult OrvaUtilsImpl::GetCountryCodeOfCurrentLoggedInIP(OrvaBaseString* coun
       return kSuccess;
     }
   }
+  constexpr ServerCall kCall{
+      .method = "UserProfileServer.GetIPCountryInfo", .request = "", .response = "", .failure = ""};
   ::orva::GetIPCountryInfoRequest request;
   ::orva::GetIPCountryInfoResponse response;
-  request.mutable_stamp()->mutable_session_id()->set_guid(NewGuidText());
-  const InvokeResult call =
-      ServiceInvoke::InvokeWithQos("UserProfileServer.GetIPCountryInfo", request, &response);
+  FillSessionStamp(&request);
+  const InvokeResult call = kCall.Invoke(request, &response);
+  const std::string question = Redact(request.ShortDebugString());
   if (!call.ok) {
-    ORVA_LOG(kError, "[OrvaUtils::GetCountryCodeOfCurrentLoggedInIP] fail {}, req:{}", call.error,
-             request.Utf8DebugString());
-    return call.error != 0 ? static_cast<OrvaResult>(call.error) : kFailure;
+    return ORVA_FAIL(call.Result(),
+                     "[OrvaUtils::GetCountryCodeOfCurrentLoggedInIP] fail {}, req:{}",
+                     call.ResultCode(), question);
   }
   const bool success = response.result() == 0;
   ORVA_LOG(success ? kTrace : kError,
-           "[OrvaUtils::GetCountryCodeOfCurrentLoggedInIP], req:{}, rsp:{}",
-           request.Utf8DebugString(), response.Utf8DebugString());
+           "[OrvaUtils::GetCountryCodeOfCurrentLoggedInIP], req:{}, rsp:{}", question,
+           Redact(response.ShortDebugString()));
   if (!success) return kBadReplyResult;
   std::lock_guard lock(lock_);
   country_code_ = response.country_code();

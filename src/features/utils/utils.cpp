@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "base/redact.h"
 #include "core/common_info.h"
+#include "core/operation.h"
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
 #include "core/unnamed_results.h"
@@ -11,7 +12,6 @@
 #include "link/named_pipe_mgr.h"
 #include "platform/clock.h"
 #include "service/server_time.h"
-#include "tasks/task.h"
 #include "utils/image_loader.h"
 
 namespace pelmo {
@@ -77,8 +77,7 @@ OrvaResult OrvaUtilsImpl::AsyncGetImageData(const OrvaBaseString& image_path,
       return kErrorUtilsImagePathInvalid;
     }
   }
-  PostAsyncTask([request] { DoGetImageData(request); });
-  return kSuccess;
+  return PostOperation([request] { DoGetImageData(request); });
 }
 
 void OrvaUtilsImpl::GetResultText(OrvaResult result, OrvaBaseString* text) {
@@ -110,21 +109,18 @@ void OrvaUtilsImpl::SetLaunchCommandLine(std::string command_line) {
 OrvaResult OrvaUtilsImpl::RegisterCrashCallback(OrvaCrashCallback callback) {
   uint32_t detail_size = crash_detail_size_;
   if (detail_size == 0) {
-    ORVA_LOG(kError, "[OrvaUtils] RegisterCrashCallback, switch off");
-    return kCrashCallbackOffResult;
+    return ORVA_FAIL(kCrashCallbackOffResult, "[OrvaUtils] RegisterCrashCallback, switch off");
   }
   std::lock_guard lock(lock_);
   if (!crash_comment_)
     crash_comment_ = OrvaCrashBufferImpl(OrvaCrashSender::NewData("comment", 128));
   if (!crash_comment_) {
-    ORVA_LOG(kError, "[OrvaUtils] RegisterCrashCallback, allocate comment fail");
-    return kCrashDataResult;
+    return ORVA_FAIL(kCrashDataResult, "[OrvaUtils] RegisterCrashCallback, allocate comment fail");
   }
   if (!crash_detail_)
     crash_detail_ = OrvaCrashBufferImpl(OrvaCrashSender::NewData("detail", detail_size));
   if (!crash_detail_) {
-    ORVA_LOG(kError, "[OrvaUtils] RegisterCrashCallback, allocate detail fail");
-    return kCrashDataResult;
+    return ORVA_FAIL(kCrashDataResult, "[OrvaUtils] RegisterCrashCallback, allocate detail fail");
   }
   crash_callback_ = callback;
   return kSuccess;
@@ -137,8 +133,8 @@ OrvaResult OrvaUtilsImpl::ClearCrashCallback() {
 
 OrvaResult OrvaUtilsImpl::SetWarningMessageCallback(OrvaWarningCallback callback) {
   if (callback == nullptr) {
-    ORVA_LOG(kError, "[OrvaUtils]SetWarningMessageCallback, input param is invalid");
-    return kErrorInvalidParam;
+    return ORVA_FAIL(kErrorInvalidParam,
+                     "[OrvaUtils]SetWarningMessageCallback, input param is invalid");
   }
   ORVA_LOG(kTrace, "[OrvaUtils]SetWarningMessageCallback");
   warning_callback_ = callback;
@@ -155,11 +151,6 @@ void OrvaUtilsImpl::OutputWarningMessage(uint32_t level, const char* message) {
   }
   ORVA_LOG(kTrace, "[OrvaUtils]OutputWarningMessage, level = [{}], msg = [{}]", level, message);
   if (HasWarningMessageCallback()) warning_callback_.load()(level, message);
-}
-
-void OrvaUtilsImpl::SetNamedPipelID(uint32_t pipe_id) {
-  ORVA_LOG(kTrace, "[OrvaUtils]SetNamedPipelID, pipe_id = [{}]", pipe_id);
-  NamedPipeMgr::Instance().SetOwnPipeId(pipe_id);
 }
 
 uint32_t OrvaUtilsImpl::GetNamedPipeID() const {

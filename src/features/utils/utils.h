@@ -33,7 +33,6 @@ class OrvaUtilsImpl final : public OrvaUtils {
   OrvaResult GetCountryCodeOfCurrentLoggedInIP(OrvaBaseString* country_code) override;
 
   /// The pipe that joins a game and the platform.
-  void SetNamedPipelID(std::uint32_t pipe_id);
   std::uint32_t GetNamedPipeID() const;
 
   /// Tells the game's warning callback, when it has one.

@@ -8,7 +8,6 @@
 #include "orva/callback_mgr.h"
 #include "platform/process_testing.h"
 #include "service/sandbox_testing.h"
-#include "service/service_invoke.h"
 #include "tasks/task_testing.h"
 
 namespace pelmo {
@@ -74,14 +73,14 @@ TEST_F(ImageDataTest, IsRefusedAtOnceWhereThereCanBeNone) {
 }
 
 TEST(Utils, LetWordsPassThatNobodyCanCheck) {
-  ServiceInvoke::SetOfflineMode(true);
+  OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);
   OrvaDirtyWordsResult checked;
   EXPECT_EQ(Utils().DirtyWordsFilter(std::string(16'383, 'a'), true, &checked), kSuccess);
   EXPECT_EQ(checked.dirty_type, 0u);
   EXPECT_EQ(checked.replace_string.length(), 16'383u);
   EXPECT_EQ(Utils().DirtyWordsFilter(std::string(16'384, 'a'), true, &checked), kErrorInvalidParam);
   EXPECT_EQ(Utils().DirtyWordsFilter("a", true, nullptr), kErrorInvalidParam);
-  ServiceInvoke::SetOfflineMode(false);
+  OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
 }
 
 TEST(Utils, AskThePlatformsServersForWordsAndCountry) {

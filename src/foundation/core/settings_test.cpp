@@ -13,6 +13,7 @@ namespace pelmo {
 namespace {
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 void ExpectWhatTheFileSays() {
   EXPECT_EQ(SettingText(Setting::kServiceHost), "example.org");
@@ -21,8 +22,7 @@ void ExpectWhatTheFileSays() {
   EXPECT_EQ(SettingInt(Setting::kLogLevel), 9);
   EXPECT_THAT(SettingList(Setting::kAddressesCap), ElementsAre("10.0.0.1", "10.0.0.2"));
   EXPECT_EQ(SettingText(Setting::kStringEncoderKey), "");
-  EXPECT_THAT(SettingList(Setting::kAddressesYd),
-              ElementsAre("127.0.0.10", "127.0.0.11", "127.0.0.12"));
+  EXPECT_THAT(SettingList(Setting::kAddressesYd), IsEmpty()) << "nobody is asked who is not named";
 }
 
 TEST(Settings, ComeFromTheFileBesideTheLibrary) {

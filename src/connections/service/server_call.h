@@ -1,0 +1,76 @@
+// Calls to the platform's servers, as every component makes them. One statement asks, judges the
+// answer, keeps both in the log without their secrets, and reports the call's quality:
+//
+//   ::orva::QueryPaymentStateRequest request;
+//   ::orva::QueryPaymentStateResponse response;
+//   request.set_hvb_id(CurrentAccount());
+//   request.set_game_id(game_id);
+//   constexpr ServerCall kCall{.name = "[OrvaPayment]DoQueryOrderStatus",
+//                              .method = "PaymentLogServer.QueryPaymentState",
+//                              .failure = ", invoke failed, errCode = [{}]"};
+//   const OrvaResult result = kCall.Ask(request, &response);
+//
+// It blocks: make it on a worker; tagged_call.h posts one whose answer is a record under a tag. A
+// request that wants a stamp gets it first, from session_stamp.h. While the platform is offline,
+// every call fails at once.
+#pragma once
+
+#include <fmt/core.h>
+#include <google/protobuf/message.h>
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "core/unnamed_results.h"
+#include "orva/result.h"
+#include "service/invoke_result.h"
+#include "service/tickets.h"
+
+namespace pelmo {
+
+struct ServerCall {
+  std::string_view name;  // begins the call's lines in the log
+  std::string_view method;
+
+  // How those lines go on. An empty text leaves its line out.
+  fmt::format_string<std::string> request = ", req = [{}]";
+  fmt::format_string<std::string> response = ", rsp = [{}]";
+  fmt::format_string<int32_t> failure = ", invoke failed, result = [{}]";
+  fmt::format_string<int32_t> refusal = ", invoke failed, result = [{}]";
+  std::string (google::protobuf::Message::*text_form)() const =
+      &google::protobuf::Message::ShortDebugString;
+
+  uint32_t timeout = 15;                               // seconds for each transfer
+  const OrvaServiceGameTicket* game_ticket = nullptr;  // else the current tickets
+  /// Bytes. A larger reply is a failure: say what the question can bring, if it is more than this,
+  /// or much less.
+  uint64_t largest_reply = 1 << 20;
+
+  /// `kSuccess`; `kBadReplyResult` when the response itself has an error; else what became of the
+  /// call, which is never success.
+  template <class Response>
+  OrvaResult Ask(const google::protobuf::Message& question, Response* answer) const {
+    const InvokeResult call = Invoke(question, answer);
+    return call.ok ? Judge(ErrorIn(*answer)) : call.Result();
+  }
+
+  /// Leaves it to the caller to judge the answer.
+  InvokeResult Invoke(const google::protobuf::Message& question,
+                      google::protobuf::Message* answer) const;
+  /// Bytes for bytes, or JSON texts for the web queries.
+  InvokeResult Invoke(std::string question, std::string* answer) const;
+
+ private:
+  template <class Response>
+  static int32_t ErrorIn(const Response& answer) {
+    if constexpr (requires { answer.retcode(); }) {
+      return static_cast<int32_t>(answer.retcode());
+    } else {
+      return static_cast<int32_t>(answer.result());
+    }
+  }
+  OrvaResult Judge(int32_t error_in_answer) const;
+};
+
+}  // namespace pelmo
