@@ -19,8 +19,10 @@ SANDBOX_KEYS = [
 
 HEADER_SIZE, END_SIZE, RING_SIZE = 150, 12, 3_145_728
 BLOCK = 8
-RECORD = re.compile(rb"\n\[(\d{4}-\d\d-\d\d_\d\d-\d\d-\d\d\.\d{6})\]\[\d+\]\[[A-Z]+\]\[[^\n]")
-TEXT = re.compile(rb"(?:[\t\n\r -~]|[\xc2-\xf4][\x80-\xbf]{1,3})*")
+LINE = re.compile(rb"\n\[\d{4}-\d\d-\d\d_\d\d-\d\d-\d\d\.\d{6}\]\[\d+\]\[[A-Z]+\]\[")
+TIME = slice(2, 28)
+TEXT = re.compile(  # a character may begin before the block or end behind it
+    rb"[\x80-\xbf]{0,3}(?:[\t\n\r -~]|[\xc2-\xf4][\x80-\xbf]{1,3})*[\xc2-\xf4]?")
 
 
 class NotReadable(Exception):
@@ -97,30 +99,42 @@ def read_file(header, data):
     return text.decode("utf-8-sig", "replace")
 
 
+def without_rest(line, start):
+    """The newest line without the zero bytes that fill its last block, and without the noise that an
+    earlier process left behind it. A message may hold bytes that are no text either, but hardly
+    four blocks of them."""
+    noise = 0
+    for at in range(-start % BLOCK, len(line), BLOCK):
+        block = line[at:at + BLOCK]
+        if block.endswith(b"\0"):
+            return line[:at] + block.rstrip(b"\0")
+        noise = 0 if TEXT.fullmatch(block) else noise + 1
+        if noise == 4:
+            return line[:at - 3 * BLOCK]
+    return line
+
+
 def read_ring(header, ring):
-    """Records, the oldest first. Behind the newest one stands what earlier rounds and earlier
-    processes left there."""
+    """Lines, the oldest first."""
     used = len(ring.rstrip(b"\0 "))
-    ring = header.decipher(ring[:(used + BLOCK - 1) // BLOCK * BLOCK])
-    starts = [match.start() for match in RECORD.finditer(ring)]
-    if used and not starts:
-        raise NotReadable("the log was written for another key, or holds nothing yet")
+    if header.enciphered:
+        used += -used % BLOCK
+    ring = header.decipher(ring[:used])
+    starts = [match.start() for match in LINE.finditer(ring)]
+    if not starts:
+        if used:
+            raise NotReadable("the log was written for another key")
+        return ""
 
-    records = []
-    for start, end in zip(starts, starts[1:] + [len(ring)]):
-        text_end = TEXT.match(ring, start, end).end()
-        if text_end < end and header.enciphered and ring[text_end] != 0:
-            text_end -= text_end % BLOCK  # what is foreign began with a block
-        records.append(ring[start:text_end])
-    if starts and starts[0] < BLOCK:  # what filled no block when the ring began anew
-        records[-1] += ring[:starts[0]]
-
-    # Where time goes back furthest the oldest one begins. Sorting alone would mix up what was
-    # written within one microsecond.
-    times = [int(re.sub(rb"\D", b"", record[2:28])) for record in records]
-    oldest = max(range(len(times)), key=lambda i: times[i - 1] - times[i], default=0)
-    records = sorted(records[oldest:] + records[:oldest], key=lambda record: record[2:28])
-    return b"".join(records).decode("utf-8", "replace")
+    lines = [ring[start:end] for start, end in zip(starts, starts[1:] + [used])]
+    lines[-1] += ring[:starts[0]]  # what filled no block when the ring began anew
+    times = [int(re.sub(rb"\D", b"", line[TIME])) for line in lines]
+    # Behind the newest line time goes back furthest. Threads differ by microseconds.
+    newest = max(range(len(lines)), key=lambda i: times[i] - times[(i + 1) % len(lines)])
+    lines[newest] = without_rest(lines[newest], starts[newest])
+    # Sorting alone would mix up lines of the same microsecond.
+    lines = sorted(lines[newest + 1:] + lines[:newest + 1], key=lambda line: line[TIME])
+    return b"".join(lines).decode("utf-8", "replace")
 
 
 def read_log(path, key=None):

@@ -5,6 +5,8 @@
 //
 // With "plain" the library is told not to encipher its log.
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
@@ -92,6 +94,19 @@ void AskForPlainLog() {
       .write(reinterpret_cast<const char*>(kSwitch), sizeof kSwitch);
 }
 
+/// A copy has none of the library's threads, and everything that it shares belongs to the game.
+bool EndsInAForkedCopy(const OrvaLibrary& orva) {
+  const pid_t copy = fork();
+  if (copy == 0) {
+    alarm(5);
+    orva.FireEvents();
+    orva.Finalize();
+    _exit(0);
+  }
+  int status = 1;
+  return waitpid(copy, &status, 0) == copy && status == 0;
+}
+
 TEST(Game, LivesWithThePlatformFromLoadingTheLibraryToItsLastLogLine) {
   const std::filesystem::path logs = library_path.parent_path() / "log";
   const std::filesystem::path old_log = logs / "orva.game.20200608-140327-123456.log";
@@ -145,6 +160,7 @@ TEST(Game, LivesWithThePlatformFromLoadingTheLibraryToItsLastLogLine) {
 
   utils->AsyncGetImageData(web + "/hang", 0, 0, "");
   std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  EXPECT_TRUE(EndsInAForkedCopy(orva));
   const auto before = Clock::now();
   orva.Finalize();
   EXPECT_LT(Clock::now() - before, seconds(2));

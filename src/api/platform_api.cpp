@@ -1,7 +1,10 @@
 #include "api/platform_api.h"
 
+#include <mutex>
+
 #include "api/start_stop.h"
 #include "base/log.h"
+#include "platform/process.h"
 
 namespace pelmo {
 
@@ -13,6 +16,9 @@ OrvaPlatformAPIImpl& OrvaPlatformAPIImpl::Instance() {
 bool OrvaPlatformAPIImpl::OrvaInitialize(OrvaGameID game_id,
                                          const OrvaArray<OrvaBaseString>& arguments) {
   if (finalized_) return false;
+  // A forked copy of the process has none of our threads, and finds their locks as they were.
+  static std::once_flag hook;
+  std::call_once(hook, [] { platform::InForkedChild([] { Instance().finalized_ = true; }); });
   StartLog();
   ORVA_LOG(kTrace, "[OrvaPlatformAPIImpl]OrvaInitialize, game_id = {}", game_id);
   if (!StartWindows()) return false;

@@ -2,13 +2,13 @@
 
 #include <unordered_set>
 
+#include "base/log.h"
 #include "base/redact.h"
 
 namespace pelmo {
 namespace {
 
 constexpr size_t kPiece = 8;  // what is shorter tells nothing, and may stand there by chance
-constexpr size_t kMostLogged = 20 * 1024;  // the log keeps no more of a line
 
 std::string HidePieces(std::string_view text, std::string_view secret) {
   std::unordered_set<std::string_view> pieces;
@@ -29,7 +29,7 @@ std::string HidePieces(std::string_view text, std::string_view secret) {
 }  // namespace
 
 std::string RedactReply(std::string_view reply, std::string_view credential) {
-  return Redact(HidePieces(reply.substr(0, kMostLogged), credential));
+  return Redact(HidePieces(CutLogMessage(reply), credential));
 }
 
 }  // namespace pelmo

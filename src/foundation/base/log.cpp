@@ -18,7 +18,6 @@ namespace pelmo {
 namespace {
 
 constexpr int kMemoryLevel = kTrace;
-constexpr size_t kMaxMessage = 20'480;
 
 /// Short texts are copied whole, with what stands behind them: copies of a fixed size are cheap.
 template <size_t kSize>
@@ -81,14 +80,6 @@ char* PutLineStart(char* out, int level, std::string_view place) {
   return at;
 }
 
-/// The size of the text without what is too long for a message; characters stay whole.
-size_t MessageSize(std::string_view text) {
-  if (text.size() <= kMaxMessage) return text.size();
-  size_t size = kMaxMessage;
-  while (size > 0 && (text[size] & 0xC0) == 0x80) --size;
-  return size;
-}
-
 }  // namespace
 
 /// Where lines go between `Init` and `Stop`. Never destroyed: a thread may still be on its way in.
@@ -112,7 +103,9 @@ bool logger::Init(const LogSettings& settings) {
   folder_ = settings.folder;
   if (folder_.empty()) folder_ = JoinPath(Common::GetFolderOfPath(platform::LibraryPath()), "log");
   const std::string memory_folder = JoinPath(folder_, "memlog");
-  Common::CreateDirectoryRecursively(memory_folder);
+  Common::CreateDirectoryRecursively(Common::GetParentFolder(folder_));
+  platform::CreatePrivateFolder(folder_);
+  platform::CreatePrivateFolder(memory_folder);
 
   auto sink =
       std::make_unique<TextFileSink>(folder_, LogFileName(settings.name, settings.time_in_name),
@@ -183,7 +176,7 @@ void logger::Emit(int level, std::string_view place, fmt::string_view format,
   const auto start = static_cast<size_t>(message - buffer.data());
   buffer.resize(start);
   fmt::vformat_to(fmt::appender(buffer), format, args);
-  buffer.resize(start + MessageSize({buffer.data() + start, buffer.size() - start}));
+  buffer.resize(start + CutLogMessage({buffer.data() + start, buffer.size() - start}).size());
   const std::span<char> line(buffer.data() + kRoom, buffer.size() - kRoom);
 
   const int file_level = self.file_level_.load(std::memory_order_relaxed);

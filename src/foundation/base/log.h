@@ -37,18 +37,30 @@ struct LogSettings {
   LogServiceKeys service_keys = kDefaultLogServiceKeys;
 };
 
-/// What fmt is given for an argument of a log call.
+inline constexpr size_t kMaxLogMessage = 20'480;
+
+/// What the log keeps of a text. Characters stay whole.
+constexpr std::string_view CutLogMessage(std::string_view text) {
+  if (text.size() <= kMaxLogMessage) return text;
+  size_t size = kMaxLogMessage;
+  while (size > 0 && (text[size] & 0xC0) == 0x80) --size;
+  return text.substr(0, size);
+}
+
+/// What fmt is given for an argument of a log call. Long texts are cut before they are copied.
 template <typename T>
 decltype(auto) LogArgument(T&& value) {
   using Value = std::decay_t<T>;
   if constexpr (std::is_same_v<Value, char*> || std::is_same_v<Value, const char*>) {
     const char* text = value;
-    return text ? text : "(null)";
+    return CutLogMessage(text ? text : "(null)");
   } else if constexpr (std::is_same_v<Value, char16_t*> || std::is_same_v<Value, const char16_t*>) {
     const char16_t* text = value;
     return text ? platform::ToUtf8(text) : std::string("(null)");
+  } else if constexpr (std::is_convertible_v<const Value&, std::string_view>) {
+    return CutLogMessage(value);
   } else if constexpr (std::is_convertible_v<const Value&, std::u16string_view>) {
-    return platform::ToUtf8(value);
+    return platform::ToUtf8(std::u16string_view(value).substr(0, kMaxLogMessage));
   } else {
     return std::forward<T>(value);
   }

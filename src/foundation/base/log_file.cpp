@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "base/log_time.h"
 #include "platform/text.h"
@@ -52,14 +53,17 @@ void TextFileSink::AddLogFileHeader() {
       "\xEF\xBB\xBFlog created at: {}\n"
       "LOG format: [YYYY-MM-DD_hh:mm:ss.xxxxxxx][tid][LEVEL][FILE(LINE)]FUNCTION\tmessage",
       FormatLogTime(LogTimeNow()));
-  if (crypt_.Encrypt(text, &piece_)) Save(piece_.insert(0, crypt_.header_block()));
+  if (!crypt_.Encrypt(text, &piece_)) return;
+  piece_.insert(0, crypt_.header_block());
+  Save();
 }
 
 bool TextFileSink::Open(std::string path) {
   path_ = std::move(path);
+  platform::DeleteFile(path_);  // of the last start, when no time is in the name
   std::optional<platform::File> file =
-      platform::File::Open(path_, platform::Access::kWrite, platform::Share::kRead,
-                           platform::Disposition::kCreateAlways);
+      platform::File::Open(path_, platform::Access::kWrite, platform::Share::kSameUser,
+                           platform::Disposition::kCreateNew);
   if (!file) {
     platform::DebugOutput(
         fmt::format("FILE ERROR: could not open log file:[{}]\n\t\t std::ios_base state = {}",
@@ -71,27 +75,48 @@ bool TextFileSink::Open(std::string path) {
 }
 
 void TextFileSink::Write(std::string_view lines) {
-  while (file_.is_open() && !lines.empty()) {
+  if (!file_.is_open()) return;
+  CatchUp();
+  while (piece_.empty() && !lines.empty()) {
     size_t size = lines.size();
     if (size > kMaxPiece) {
       size = lines.rfind('\n', kMaxPiece);
       if (size == 0 || size == std::string_view::npos) size = kMaxPiece;
     }
-    if (crypt_.Encrypt(lines.substr(0, size), &piece_)) Save(piece_);
+    Add(lines.substr(0, size));
     lines.remove_prefix(size);
   }
+  missing_lines_ += static_cast<size_t>(std::count(lines.begin(), lines.end(), '\n'));
 }
 
 void TextFileSink::Close() {
   if (!file_.is_open()) return;
+  CatchUp();
   const std::string text = "\nlog shutdown at: " + FormatLogTime(LogTimeNow());
-  if (crypt_.Encrypt(text, &piece_, true)) Save(piece_.append(crypt_.end_block()));
+  if (piece_.empty() && crypt_.Encrypt(text, &piece_, true)) {
+    piece_.append(crypt_.end_block());
+    Save();
+  }
   file_.Close();
 }
 
-/// After a failure the log ends: nobody could read what follows a gap.
-void TextFileSink::Save(std::string_view bytes) {
-  if (file_.is_open() && !file_.Write(bytes)) file_.Close();
+void TextFileSink::Add(std::string_view text) {
+  if (crypt_.Encrypt(text, &piece_)) Save();
+}
+
+/// What the disk does not take waits: nobody could read what follows a gap.
+bool TextFileSink::Save() {
+  const uint64_t start = file_.Position();
+  const bool is_saved = file_.Write(piece_);
+  piece_.erase(0, file_.Position() - start);
+  return is_saved;
+}
+
+/// When the disk was full, and may have room again.
+void TextFileSink::CatchUp() {
+  if (!Save() || missing_lines_ == 0) return;
+  Add(fmt::format("\nlog continued at: {}, lines missing: {}", FormatLogTime(LogTimeNow()),
+                  std::exchange(missing_lines_, 0)));
 }
 
 }  // namespace pelmo

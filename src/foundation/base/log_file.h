@@ -25,7 +25,9 @@ class TextFileSink {
   /// The path that was tried last.
   const std::string& path() const { return path_; }
 
-  /// Whole lines, each with its line break in front. They are in the file when the call returns.
+  /// Whole lines, each with its line break in front. They are in the file when the call returns,
+  /// unless the disk is full; then the log goes on once there is room, and says how many are
+  /// missing.
   void Write(std::string_view lines);
   /// Writes the shutdown line.
   void Close();
@@ -33,12 +35,15 @@ class TextFileSink {
  private:
   bool Open(std::string path);
   void AddLogFileHeader();
-  void Save(std::string_view bytes);
+  void Add(std::string_view text);
+  bool Save();
+  void CatchUp();
 
   std::string path_;
   platform::File file_;
   LogCrypt crypt_;
-  std::string piece_;
+  std::string piece_;  // what is not in the file yet
+  size_t missing_lines_ = 0;
 };
 
 }  // namespace pelmo

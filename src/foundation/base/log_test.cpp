@@ -22,6 +22,7 @@ namespace pelmo {
 namespace {
 
 namespace fs = std::filesystem;
+using testing::ContainsRegex;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
@@ -204,6 +205,23 @@ TEST_F(Log, TakesAnythingAtAnyTime) {
   EXPECT_EQ(std::count(file.begin(), file.end(), '\n'), 6);
 }
 
+TEST_F(Log, IsReadWhateverBytesAMessageHolds) {
+  const std::string_view foreign =
+                             "Gr\xFC\xDF"
+                             "e\nand \x01\x02 more",
+                         shown = "Gr\uFFFD\uFFFDe\nand \x01\x02 more\n";
+  for (const bool encrypt : {true, false}) {
+    const std::string name = encrypt ? "enciphered" : "plain";
+    Start(name, kError, {.encrypt = encrypt});
+    for (int i = 0; i < 2; ++i) ORVA_LOG(kError, "{} {}", i, foreign);
+    logger::Instance().Stop();
+    for (const std::string& log : {ReadLogFile(), ReadMemoryLog(name)}) {
+      EXPECT_THAT(log, HasSubstr(fmt::format("\t0 {}", shown)));
+      EXPECT_THAT(log, HasSubstr(fmt::format("\t1 {}", shown)));
+    }
+  }
+}
+
 TEST_F(Log, IsReadByTheOwnerOfItsKey) {
   const fs::path key = folder_ / "key.pem", public_key = folder_ / "public_key";
   ASSERT_EQ(std::system(
@@ -331,6 +349,33 @@ TEST_F(Log, GoesToTheCurrentFolderWhenItsOwnTakesNoFile) {
   EXPECT_THAT(logger::Instance().LogFilePath(), StartsWith("./orva.lost."));
   EXPECT_THAT(ReadLogFile(), HasSubstr("\nlog shutdown at: "));
   fs::current_path("/");
+}
+
+TEST_F(Log, GoesOnWhenAFullDiskHasRoomAgain) {
+  const auto fill_disk = [&](const auto&) {
+    TextFileSink sink(folder_.string(), "orva.full.log", true, kDefaultLogServiceKeys);
+    sink.Write("\nbefore");
+    platform::LimitFileSizes(fs::file_size(sink.path()) + 10);
+    sink.Write("\nat its end");
+    sink.Write("\nmissing\nmissing");
+    sink.Write("\nmissing");
+    platform::LimitFileSizes(RLIM_INFINITY);
+    sink.Write("\nbehind");
+    sink.Close();
+    return 0;
+  };
+  EXPECT_EQ(platform::ChildProcess(fill_disk).Wait(), 0);
+  EXPECT_THAT(ReadLog(folder_ / "orva.full.log"),
+              ContainsRegex("\nbefore\nat its end\nlog continued at: [-_.0-9]+, lines missing: 3\n"
+                            "behind\nlog shutdown at: "));
+}
+
+TEST_F(Log, IsForItsOwnerOnly) {
+  Start("owned", kError);
+  logger::Instance().Stop();
+  const fs::path log = logger::Instance().LogFilePath();
+  EXPECT_EQ(fs::status(log).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+  EXPECT_EQ(fs::status(folder_ / "memlog").permissions(), fs::perms::owner_all);
 }
 
 TEST_F(Log, IsPlainTextBetweenItsBlocksWhenNotEnciphered) {

@@ -14,7 +14,7 @@ constexpr size_t kEndSize = 12;
 bool MemoryLog::Open(const std::string& path, bool encrypt, const LogServiceKeys& service_keys) {
   std::lock_guard lock(lock_);
   std::optional<platform::File> file =
-      platform::File::Open(path, platform::Access::kReadWrite, platform::Share::kRead,
+      platform::File::Open(path, platform::Access::kReadWrite, platform::Share::kSameUser,
                            platform::Disposition::kOpenAlways);
   if (!file) return false;
   auto mapping = platform::FileMapping::Map(*file, kHeaderSize + kRingSize + kEndSize);

@@ -15,8 +15,8 @@ namespace pelmo {
 /// For all threads.
 class MemoryLog {
  public:
-  /// False when another process writes the same file, or the disk has no room. All that is written
-  /// is dropped then.
+  /// False when another process writes the same file, when it is a link or somebody else's, or when
+  /// the disk has no room. All that is written is dropped then.
   bool Open(const std::string& path, bool encrypt, const LogServiceKeys& service_keys);
   /// The line has `LogCrypt::kRoom` bytes in front of it that may be written to.
   bool Write(std::span<char> line);

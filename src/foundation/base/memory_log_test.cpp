@@ -1,6 +1,7 @@
 #include "base/memory_log.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -53,6 +54,29 @@ TEST_F(MemoryLogTest, BeginsAnewRatherThanSplitALine) {
   EXPECT_EQ(Ring(), "c145728a854272b2000000 145728");
   log_.Close();
   EXPECT_FALSE(Write(10, 'x'));
+}
+
+TEST_F(MemoryLogTest, IsKeptFromOtherUsersAndTheirLinks) {
+  namespace fs = std::filesystem;
+  const auto open = [&] { return log_.Open(path_, false, kDefaultLogServiceKeys); };
+  std::ofstream(path_) << "of an older version";
+  EXPECT_TRUE(open());
+  EXPECT_EQ(fs::status(path_).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+  log_.Close();
+
+  const std::string target = path_ + ".target";
+  fs::rename(path_, target);
+  fs::create_symlink(target, path_);
+  EXPECT_FALSE(open()) << "a link";
+  fs::remove(path_);
+  fs::create_hard_link(target, path_);
+  EXPECT_FALSE(open()) << "a second name";
+  fs::remove(target);
+  EXPECT_TRUE(open());
+  log_.Close();
+
+  if (chown(path_.c_str(), 12345, 12345) != 0) GTEST_SKIP() << "only root can give files away";
+  EXPECT_FALSE(open()) << "somebody else's";
 }
 
 TEST_F(MemoryLogTest, IsMissingWhenTheDiskHasNoRoom) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "base/log.h"
 #include "platform/text.h"
 
 namespace pelmo {
@@ -45,64 +46,74 @@ bool BeginsInQuery(std::string_view text, size_t name) {
   return false;
 }
 
-/// Finds out where the value ends that belongs to a name.
-class ValueFinder {
+/// JSON stands in addresses and on pages too.
+constexpr std::string_view kQuotes[] = {"\"", "'", "%22", "&quot;", "&#34;", "&#39;", "&#x27;"};
+
+/// The value that belongs to a name. Reads no more than it finds, so that a text full of names
+/// takes no longer than another one.
+class Value {
  public:
-  ValueFinder(std::string_view text, size_t name_end) : text_(text), at_(name_end) {}
+  Value(std::string_view text, size_t name_end) : text_(text), begin_(name_end) {}
 
-  /// False when what follows is no value.
-  bool Find() {
-    const bool quoted_name = SkipQuote();
-    SkipSpaces();
-    const bool assigned = Skip("=") || Skip("%3D") || Skip("%3d");
-    if (!assigned && !Skip(":")) return false;
-    SkipSpaces();
-
-    const size_t quote_from = at_;
-    if (SkipQuote()) {
-      end_ = FindQuote(text_.substr(quote_from, at_ - quote_from));
-    } else if (at_ < text_.size() && (text_[at_] == '[' || text_[at_] == '{')) {
-      end_ = FindClosingBracket();
-    } else if (assigned) {
-      const size_t size = text_.find_first_of("&;,\"'<>()[]{}# \t\r\n", at_) - at_;
-      const std::string_view value = text_.substr(at_, size);
-      end_ = at_ + std::min(value.find("%26"), value.size());
-    } else {
-      end_ = text_.find_first_of(quoted_name ? ",}] \t\r\n" : "\r\n", at_);
-    }
-    end_ = std::min(end_, text_.size());
-    return end_ > at_;
+  /// False when what follows the name is no value.
+  bool FindBegin() {
+    is_name_quoted_ = !SkipQuote().empty();
+    SkipWhiteSpace();
+    is_in_address_ = Skip("=") || Skip("%3D") || Skip("%3d") || Skip("%3A") || Skip("%3a");
+    if (!is_in_address_ && !Skip(":")) return false;
+    SkipWhiteSpace();
+    return begin_ < text_.size();
   }
 
-  size_t begin() const { return at_; }
+  /// False when the value is empty.
+  bool FindEnd() {
+    const char before = text_[begin_ - 1];
+    const bool is_on_new_line = before == '\n' || before == '\r';
+    if (const std::string_view quote = SkipQuote(); !quote.empty()) {
+      end_ = FindQuote(quote);
+    } else if (text_[begin_] == '[' || text_[begin_] == '{') {
+      end_ = FindClosingBracket();
+    } else if (is_name_quoted_ && !is_in_address_) {
+      end_ = text_.find_first_of(",}] \t\r\n", begin_);
+    } else if (is_on_new_line) {
+      return false;  // the next header line
+    } else {
+      end_ = is_in_address_ ? FindEndInAddress() : text_.find_first_of("\r\n", begin_);
+    }
+    end_ = std::min(end_, text_.size());
+    return end_ > begin_;
+  }
+
+  size_t begin() const { return begin_; }
   size_t end() const { return end_; }
 
  private:
   bool Skip(std::string_view word) {
-    if (!text_.substr(at_).starts_with(word)) return false;
-    at_ += word.size();
+    if (!text_.substr(begin_).starts_with(word)) return false;
+    begin_ += word.size();
     return true;
   }
 
-  void SkipSpaces() {
-    while (Skip(" ")) {
-    }
+  void SkipWhiteSpace() {
+    begin_ = std::min(text_.find_first_not_of(platform::kWhiteSpace, begin_), text_.size());
   }
 
-  /// JSON inside of JSON has its quotes behind backslashes.
-  bool SkipQuote() {
-    const size_t quote = text_.find_first_not_of('\\', at_);
-    if (quote == std::string_view::npos || (text_[quote] != '"' && text_[quote] != '\'')) {
-      return false;
+  /// The quote with the backslashes before it, which JSON inside of JSON has; empty without one.
+  std::string_view SkipQuote() {
+    const size_t start = begin_;
+    const size_t quote = std::min(text_.find_first_not_of('\\', begin_), text_.size());
+    for (std::string_view spelling : kQuotes) {
+      if (!text_.substr(quote).starts_with(spelling)) continue;
+      begin_ = quote + spelling.size();
+      return text_.substr(start, begin_ - start);
     }
-    at_ = quote + 1;
-    return true;
+    return {};
   }
 
   /// The next quote with as many backslashes before it as the opening one has.
   size_t FindQuote(std::string_view opening) const {
-    size_t found = text_.find(opening, at_);
-    while (found != std::string_view::npos && found > at_ && text_[found - 1] == '\\') {
+    size_t found = text_.find(opening, begin_);
+    while (found != std::string_view::npos && found > begin_ && text_[found - 1] == '\\') {
       found = text_.find(opening, found + opening.size());
     }
     return found;
@@ -110,16 +121,28 @@ class ValueFinder {
 
   size_t FindClosingBracket() const {
     int depth = 0;
-    for (size_t i = at_; i < text_.size(); ++i) {
+    for (size_t i = begin_; i < text_.size(); ++i) {
       if (text_[i] == '[' || text_[i] == '{') ++depth;
       if ((text_[i] == ']' || text_[i] == '}') && --depth == 0) return i + 1;
     }
     return text_.size();
   }
 
+  size_t FindEndInAddress() const {
+    constexpr std::string_view kEnds = "&;,\"'<>()[]{}# \t\r\n";
+    size_t end = begin_;
+    while (end < text_.size() && kEnds.find(text_[end]) == kEnds.npos &&
+           !text_.substr(end).starts_with("%26")) {
+      ++end;
+    }
+    return end;
+  }
+
   std::string_view text_;
-  size_t at_;
+  size_t begin_;
   size_t end_ = 0;
+  bool is_name_quoted_ = false;
+  bool is_in_address_ = false;
 };
 
 /// Where "NAME:PASSWORD" ends that follows "://" in an address; `at` when there is none.
@@ -131,6 +154,7 @@ size_t UserInfoEnd(std::string_view text, size_t at) {
 }  // namespace
 
 std::string Redact(std::string_view text) {
+  text = CutLogMessage(text);
   std::string result;
   size_t copied = 0;
   const auto hide = [&](size_t begin, size_t end) {
@@ -153,9 +177,10 @@ std::string Redact(std::string_view text) {
       const size_t begin = at;
       while (at < text.size() && IsNameCharacter(text[at])) ++at;
       const std::string_view name = text.substr(begin, at - begin);
+      Value value(text, at);
+      if (!value.FindBegin()) continue;
       if (!IsSecretName(name) && !(IsSecretQueryName(name) && BeginsInQuery(text, begin))) continue;
-      ValueFinder value(text, at);
-      if (!value.Find()) continue;
+      if (!value.FindEnd()) continue;
       hide(value.begin(), value.end());
       at = value.end();
     }

@@ -1,4 +1,4 @@
-// Hides secrets in texts that are about to be logged.
+// Hides secrets in texts that are about to be logged. What the log would cut off is not even read.
 #pragma once
 
 #include <string>

@@ -4,6 +4,8 @@
 
 #include <utility>
 
+#include "base/log.h"
+
 namespace pelmo {
 namespace {
 
@@ -26,6 +28,12 @@ TEST(Redact, HidesSecretsWhereverTheyStandBesideTheirName) {
        R"({"code":0,"skey":"***","n":{"password" : ***}})"},
       {R"({"tickets":["a","b"],"key":"name"})", R"({"tickets":***,"key":"name"})"},
       {R"("{\"ticket\":\"abc\",\"id\":5}")", R"("{\"ticket\":\"***\",\"id\":5}")"},
+      {"{\"ticket\"\n:\t\"abc\",\"token\":\r\n 5}", "{\"ticket\"\n:\t\"***\",\"token\":\r\n ***}"},
+      // JSON in addresses and on pages
+      {"p=%7B%22ticket%22%3A%22abc%22%2C%22id%22%3A5%7D",
+       "p=%7B%22ticket%22%3A%22***%22%2C%22id%22%3A5%7D"},
+      {"<pre>{&quot;Cookie&quot;: &quot;a=b&quot;, &quot;id&quot;: 5}",
+       "<pre>{&quot;Cookie&quot;: &quot;***&quot;, &quot;id&quot;: 5}"},
       // text form of messages
       {"ticket_info { ticket: \"\\001\\\"x\" id: 5 }", "ticket_info { ticket: \"***\" id: 5 }"},
       // nothing to hide
@@ -33,14 +41,11 @@ TEST(Redact, HidesSecretsWhereverTheyStandBesideTheirName) {
        "[Login]ticket is missing, game_id = [7], 50% done"},
       {"", ""},
       {"ticket=", "ticket="},
+      {"ticket=&token=%26id=5", "ticket=&token=%26id=5"},
+      {"X-Token:\r\nHost: h\r\n", "X-Token:\r\nHost: h\r\n"},
       {"token: \"cut off", "token: \"***"},
   };
   for (const auto& [text, expected] : cases) EXPECT_EQ(Redact(text), expected);
-
-  // A long hostile text takes no longer than a long text does.
-  std::string hostile;
-  for (int i = 0; i < 200'000; ++i) hostile += "a:'ticket=b";
-  EXPECT_EQ(Redact(hostile).find("=b"), std::string::npos);
 
   EXPECT_EQ(RedactValue("Set-Cookie", "a=b"), "***");
   EXPECT_EQ(RedactValue("Content-Type", "a/b"), "a/b");

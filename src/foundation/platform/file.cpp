@@ -40,12 +40,24 @@ int CheckRegular(const Descriptor& file) {
   return S_ISREG(status.st_mode) ? 0 : EACCES;
 }
 
+/// The same for a file that only this user may have. A new one is his, even on a drive that gives
+/// all files to somebody else.
+int CheckOwn(const Descriptor& file, bool is_new) {
+  struct stat status;
+  if (fstat(file.get(), &status) != 0) return errno;
+  if (!S_ISREG(status.st_mode) || status.st_nlink > 1) return EACCES;
+  if (is_new) return 0;
+  if (status.st_uid != geteuid()) return EACCES;
+  return fchmod(file.get(), 0600) == 0 ? 0 : errno;
+}
+
 /// A regular file with its lock. Not open (`errno`) on failure.
-Descriptor OpenLocked(const std::string& path, int flags, int lock) {
+Descriptor OpenLocked(const std::string& path, int flags, int lock, bool only_own) {
   for (;;) {
-    Descriptor file = OpenDescriptor(path, flags);
+    Descriptor file =
+        only_own ? OpenDescriptor(path, flags | O_NOFOLLOW, 0600) : OpenDescriptor(path, flags);
     if (!file) return file;
-    int error = CheckRegular(file);
+    int error = only_own ? CheckOwn(file, (flags & O_EXCL) != 0) : CheckRegular(file);
     if (error == 0 && !TryLockIfPossible(file.get(), lock)) error = errno;
     if (error != 0) {
       file.Close();
@@ -114,10 +126,11 @@ File::~File() {
 std::optional<File> File::Open(const PathText& path, Access access, Share share,
                                Disposition disposition) {
   const std::string system_path = SystemPath(path);
-  const bool alone = share == Share::kRead && access != Access::kRead;
+  const bool alone = share != Share::kAll && access != Access::kRead;
   File file;
-  file.descriptor_ =
-      OpenLocked(system_path, OpenFlags(access, disposition), alone ? LOCK_EX : LOCK_SH).Release();
+  file.descriptor_ = OpenLocked(system_path, OpenFlags(access, disposition),
+                                alone ? LOCK_EX : LOCK_SH, share == Share::kSameUser)
+                         .Release();
   if (!file.is_open()) {
     FailAt(system_path);
     if (disposition == Disposition::kCreateNew && LastError() == kAlreadyExists) {

@@ -46,8 +46,10 @@ enum class Access { kRead, kWrite, kReadWrite };
 
 /// What others may do while the file is open. With `kRead` there are many readers or one
 /// writer, over all processes and handles; an open that would break this fails with
-/// `kSharingViolation`. With `kAll` the file may be shared at will, but not deleted.
-enum class Share { kRead, kAll };
+/// `kSharingViolation`. With `kAll` the file may be shared at will, but not deleted. `kSameUser` is
+/// `kRead` for processes of this user alone, also where others may write into the folder: a new
+/// file has no rights for them, and an old one is refused when it is a link or somebody else's.
+enum class Share { kRead, kAll, kSameUser };
 
 enum class Disposition {
   kCreateNew,     // fails when the file exists
@@ -150,8 +152,9 @@ uint32_t CheckReadable(const PathText& path);
 /// Entries of one folder, without "." and "..", in no order.
 std::optional<std::vector<FileInfo>> ListFolder(const PathText& path);
 
-bool CreateFolder(const PathText& path);  // one level; an existing one is `kAlreadyExists`
-bool RemoveFolder(const PathText& path);  // empty folders only
+bool CreateFolder(const PathText& path);         // one level; an existing one is `kAlreadyExists`
+bool CreatePrivateFolder(const PathText& path);  // only this user gets in
+bool RemoveFolder(const PathText& path);         // empty folders only
 /// A file that somebody has open through `File` stays: `kSharingViolation`. Of a link only the link
 /// goes, whatever it leads to.
 bool DeleteFile(const PathText& path);

@@ -55,6 +55,11 @@ mode_t ModeOf(const PathText& path) {
   return stat(SystemPath(path).c_str(), &status) == 0 ? status.st_mode : 0;
 }
 
+bool MakeFolder(const PathText& path, mode_t mode) {
+  const std::string system_path = SystemPath(path);
+  return mkdir(system_path.c_str(), mode) == 0 || FailAt(system_path);
+}
+
 }  // namespace
 
 std::optional<FileInfo> GetFileInfo(const PathText& path) {
@@ -135,10 +140,9 @@ std::optional<std::vector<FileInfo>> ListFolder(const PathText& path) {
   return entries;
 }
 
-bool CreateFolder(const PathText& path) {
-  const std::string system_path = SystemPath(path);
-  return mkdir(system_path.c_str(), 0777) == 0 || FailAt(system_path);
-}
+bool CreateFolder(const PathText& path) { return MakeFolder(path, 0777); }
+
+bool CreatePrivateFolder(const PathText& path) { return MakeFolder(path, 0700); }
 
 bool RemoveFolder(const PathText& path) {
   const std::string system_path = SystemPath(path);

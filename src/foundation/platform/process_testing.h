@@ -55,10 +55,12 @@ class ChildProcess {
   pid_t id_;
 };
 
-/// As on a full disk: from now on this process cannot make a file larger than that.
+/// As on a full disk: this process cannot make a file larger than that, until it has another limit.
 inline void LimitFileSizes(size_t size) {
   signal(SIGXFSZ, SIG_IGN);
-  const rlimit limit{size, size};
+  rlimit limit;
+  getrlimit(RLIMIT_FSIZE, &limit);
+  limit.rlim_cur = size;
   setrlimit(RLIMIT_FSIZE, &limit);
 }
 
