@@ -28,6 +28,7 @@ import urllib.request
 
 from game_pipe import GamePipe
 from service import tea
+from service.tickets import GAME_RECORD
 from sockets import address, connect, listen, peer
 
 COPY_DATA, CLIENT_STARTED = 74, 0x401
@@ -107,7 +108,8 @@ class Game(threading.Thread):
         pipe.send(cmd="ORVA_TG_GAME_INITIALIZE_INFO", initialize_info={
             "orva_ip": "127.0.0.1", "orva_port": 80, "game_id": self.game_id, "quota": 1024,
             "orva_id": int(ACCOUNT["orva_id"]), "hvb_id": int(ACCOUNT["pelmo_id"]),
-            "nick_name": ACCOUNT["nick_name"], "platform_language": "en_US", "launch_command_line": "--from=client"})
+            "nick_name": ACCOUNT["nick_name"], "face_url": ACCOUNT["head_pic"],
+            "platform_language": "en_US", "launch_command_line": "--from=client", **self.ticket()})
         report("game pipe", process=self.process)
         try:
             while package := pipe.receive():
@@ -116,6 +118,20 @@ class Game(threading.Thread):
                     threading.Thread(target=self.relay, args=(pipe, package["cs_protocol_request"]), daemon=True).start()
         except OSError:
             pass
+
+    def ticket(self):
+        """With it the game can call the servers for the player. They issue it, where they can be reached."""
+        player = int(ACCOUNT["orva_id"])
+        try:
+            with urllib.request.urlopen(f"{self.options.servers}/sandbox/ticket?player={player}&game={self.game_id}",
+                                        timeout=15) as reply:
+                *_, key_id, key, length, data, _, _, _ = GAME_RECORD.unpack(reply.read())
+        except (OSError, struct.error) as error:
+            report("no ticket", reason=str(error))
+            return {}
+        user = {"game_id": self.game_id, "orva_id": player}
+        return {"game_authority_info": {**user, "game_credential": {
+            **user, "key_id": key_id, "session_key": key, "encrypted_game_ticket": data[:length]}}}
 
     def relay(self, pipe, call):
         """Makes a call to the servers for a game that cannot reach them."""
@@ -198,7 +214,7 @@ def tell_running_games():
 def main():
     parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
     for switch, meaning in {
-            "--until-input-ends": "end with standard input", "--wait-for-game": "start after the first game",
+            "--until-input-ends": "end with standard input",
             "--hang": "be there, but take nothing", "--no-connect": "do not open the pipes of games",
             "--no-answers": "do not answer requests", "--twice": "answer each request twice",
             "--no-game-pipe": "do not open the second pipe, which says who plays"}.items():
@@ -226,8 +242,6 @@ def main():
             os._exit(0)
 
     threading.Thread(target=obey, daemon=True).start()
-    while options.wait_for_game and not running_games():
-        threading.Event().wait(0.05)
     threading.Thread(target=run_games, daemon=True).start()
     window = listen("window/static/PLATFORM_SDK_ORVA_WND")
     report("ready")

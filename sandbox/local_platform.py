@@ -18,6 +18,7 @@ import signal
 import subprocess
 import sys
 import tempfile
+import threading
 
 import log_reader
 
@@ -58,7 +59,9 @@ class Platform:
         self.ports = json.loads(line)
         self.web = f"http://127.0.0.1:{self.ports['port']}"
         self.write_settings(settings)
-        self.client = self.start("client.py", "--wait-for-game", "--servers", self.web, stdout=subprocess.DEVNULL)
+        self.client = self.start("client.py", "--servers", self.web, stdout=subprocess.PIPE)
+        self.client.stdout.readline()  # it is ready
+        threading.Thread(target=self.client.stdout.read, daemon=True).start()
 
     def start(self, program, *arguments, stdout):
         """It ends with this process, however that ends, but not by an interrupt from the keyboard."""

@@ -4,25 +4,26 @@
 //   game_pipes_test ADDRESS_OF_THE_WEB_SERVER
 //
 // It starts the others, itself once more as the platform.
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <chrono>
 #include <cstdlib>
-#include <future>
 #include <iostream>
 #include <numeric>
 #include <optional>
 #include <thread>
 
+#include "base/guarded.h"
 #include "core/common_info.h"
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
 #include "core/unnamed_results.h"
-#include "link/cs_protocol_adaptor.h"
 #include "link/link_testing.h"
 #include "link/named_pipe_mgr.h"
-#include "link/pelmo_connector.h"
 #include "orva/platform.h"
+#include "orva/platform_side.h"
 #include "orva/query_protocol_mgr.h"
 #include "orva/share/proto/cs/orva_id_message.pb.h"
 #include "orva/utils.h"
@@ -33,7 +34,6 @@ namespace pelmo {
 namespace {
 
 using namespace ::orva::orva_game_protocol;
-using ::testing::HasSubstr;
 using ::testing::StartsWith;
 
 constexpr uint64_t kGame = 2000123, kPlayer = 700001, kAccount = 900001;
@@ -41,10 +41,10 @@ constexpr uint64_t kGame = 2000123, kPlayer = 700001, kAccount = 900001;
 std::string program;
 SandboxSite servers;
 
-bool StartLibrary() {
+bool StartLibrary(OrvaGameID game_id) {
   OrvaArray<OrvaBaseString> arguments;
   arguments.PushBack("--orva_dev_mode");
-  return OrvaInitialize(kGame, arguments);
+  return OrvaInitialize(game_id, arguments);
 }
 
 /// Any package that carries a number and, when asked, much else.
@@ -59,49 +59,63 @@ OrvaGameMessage Numbered(OrvaCommands command, uint64_t number, size_t more = 0)
 
 // The platform's process
 
-OrvaGameMessage InitializeInfo() {
-  OrvaGameMessage package;
-  package.set_cmd(ORVA_TG_GAME_INITIALIZE_INFO);
-  OrvaGameInitializeInfo& info = *package.mutable_initialize_info();
+OrvaGameInitializeInfo InitializeInfo(OrvaID player) {
+  OrvaGameInitializeInfo info;
   info.set_orva_ip("127.0.0.98");
   info.set_orva_port(4321);
   info.set_game_id(kGame);
-  info.set_orva_id(kPlayer);
-  info.set_hvb_id(kAccount);
+  info.set_orva_id(player);
+  info.set_hvb_id(player - kPlayer + kAccount);
   info.set_quota(1024);
-  info.set_nick_name("Ada");
+  info.set_nick_name(player == kPlayer ? "Ada" : "Bo");
   info.set_hvb_ticket("web ticket");
   info.set_user_data_path("C:\\users\\ada");
   info.set_platfrom_install_path("C:\\platform");
   info.set_game_install_path("C:\\games\\one");
   info.set_platform_state(ORVA_PLATFORM_STATE_ONLINE);
   info.mutable_certificate_info()->set_key_file("key.pem");
+  info.mutable_proxy_info()->set_scheme(1);
   info.mutable_proxy_info()->set_host_name("proxy");
   info.mutable_platform_info()->set_platform_type(3);
   info.mutable_platform_info()->set_platform_language("en_US");
   info.set_launch_command_line("--from=platform");
   info.set_crash_detail_buffer_size(4096);
-  return package;
+  return info;
 }
 
-/// Greets games, sends back what they number, and makes their calls.
-class Platform final : public INamedPipeListener, public IOrvaEvent {
- public:
-  void Update(uint32_t pipe_id) override {
-    NamedPipeMgr::Instance().SendPackage(pipe_id, InitializeInfo());
-    OrvaGameMessage storage;
-    storage.set_cmd(ORVA_TG_CLOUD_STORAGE_ENABLE);
-    storage.mutable_cloud_storage_enable_info()->set_game_id(kGame);
-    storage.mutable_cloud_storage_enable_info()->set_enable_storage_for_app(0);
-    storage.mutable_cloud_storage_enable_info()->set_enable_storage_for_player(1);
-    NamedPipeMgr::Instance().SendPackage(pipe_id, storage);
-  }
+/// The player's, as the servers issue it.
+OrvaGameAuthorityInfo Ticket(OrvaID player) {
+  const auto ticket =
+      servers.NewTicket<OrvaServiceGameTicket>(fmt::format("player={}&game={}", player, kGame));
+  OrvaGameAuthorityInfo authority;
+  authority.set_game_id(kGame);
+  authority.set_orva_id(player);
+  OrvaGameCredentialInfo& credential = *authority.mutable_game_credential();
+  credential.set_game_id(kGame);
+  credential.set_orva_id(player);
+  credential.set_key_id(ticket.key_id);
+  credential.set_session_key(ticket.body_key.data(), ticket.body_key.size());
+  credential.set_encrypted_game_ticket(std::string(TicketBytes(ticket)));
+  return authority;
+}
 
-  void OnReceiveGamePackage(uint32_t pipe_id, const GameMessage& package) override {
+OrvaTicketInfo AccountTicket(uint64_t account) {
+  const auto ticket = servers.NewTicket<OrvaServiceTicket>(fmt::format("account={}", account));
+  return {.user_id = ticket.user_id,
+          .session_key = ticket.body_key,
+          .ticket_length = ticket.ticket_length,
+          .ticket = ticket.ticket};
+}
+
+/// Sends back what games number, and makes their calls.
+class Platform final : public IOrvaPlatformSideListener, public IOrvaEvent, public IOrvaCallResult {
+ public:
+  void OnGamePackage(OrvaGameID game_id, uint32_t, const OrvaBaseString& bytes) override {
+    OrvaGameMessage package;
+    package.ParseFromString(std::string(bytes));
     if (package.cmd() == ORVA_GT_GAME_INITIALIZE_RESULT) {
-      GameMessage answer = package;
-      answer.set_cmd(ORVA_TG_PUSH_MSG);
-      NamedPipeMgr::Instance().SendPackage(pipe_id, answer);
+      package.set_cmd(ORVA_TG_PUSH_MSG);
+      OrvaPlatformSide::Instance().SendToGame(game_id, package.SerializeAsString());
     } else if (package.cmd() == ORVA_GT_DOWNLOAD_START_REQUEST) {
       std::cout << "download " << package.download_start_request().uuid() << std::endl;
     }
@@ -119,27 +133,43 @@ class Platform final : public INamedPipeListener, public IOrvaEvent {
     reply.data = Transfer(request).body;
     QueryProtocolMgr::Instance().OnCsProtocolQueryTaskResponse(reply);
   }
+
+  void OnOrvaCallResult(uint32_t, void* result, uint32_t) override {
+    std::cout << "player " << static_cast<OrvaQueryOrvaIDResult*>(result)->orva_id << std::endl;
+  }
 };
 
-int RunPlatform(uint32_t game_process) {
-  if (!StartLibrary()) return 1;
-  OrvaSDKGlobal::Instance().SetOrvaSDKType(kPlatformSide);
-  OrvaSDKGlobal::Instance().SetGameProcess(kGame, {game_process});
-  CsProtocolAdaptor::Instance().Initialize();
-  const auto platform = std::make_shared<Platform>();
-  NamedPipeMgr::Instance().AddListener(platform);
-  OrvaRegisterEvent(kOrvaCsProtocolQueryTask, platform.get());
+/// Each line of its input is a package for the game, in base64.
+int RunPlatform(uint32_t game_process, OrvaID player) {
+  OrvaPlatformSide& side = OrvaPlatformSide::Instance();
+  if (!StartLibrary(0) || side.Begin() != kSuccess) return 1;
+  Platform platform;
+  side.SetListener(&platform);
+  OrvaRegisterEvent(kOrvaCsProtocolQueryTask, &platform);
 
+  const uint64_t account = player - kPlayer + kAccount;
+  if (side.SetTicket(AccountTicket(account)) != kSuccess) return 1;
+  CallbackMgr::Instance().AddCallResult(
+      kOrvaQueryOrvaIDResult, &platform,
+      QueryProtocolMgr::Instance().AsyncQueryOrvaID(account, kGame));
+
+  OrvaGameInitializeInfo info = InitializeInfo(player);
+  *info.mutable_game_authority_info() = Ticket(player);
+  if (side.AddGame(kGame, game_process, info.SerializeAsString()) != kSuccess) return 1;
+
+  Guarded<std::vector<std::string>> packages;
   std::atomic<bool> ends = false;
   std::thread input([&] {
-    while (std::cin.get() != EOF) {
+    for (std::string line; std::getline(std::cin, line);) {
+      packages.With([&](auto& waiting) { waiting.push_back(Common::Base64Decode(line)); });
     }
     ends = true;
   });
-  bool connected = false;
   while (!ends) {
-    connected = connected ||
-                NamedPipeMgr::Instance().AddPipe(game_process + kFirstGamePipe, PipeRole::kGuest);
+    for (const std::string& package :
+         packages.With([](auto& waiting) { return std::exchange(waiting, {}); })) {
+      side.SendToGame(kGame, package);
+    }
     OrvaFireEvents();
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
@@ -160,27 +190,44 @@ struct Numbers final : INamedPipeListener {
 
 class GamePipes : public testing::Test {
  protected:
-  static std::string Address() {
-    return "--platform " + std::string(getenv("ORVA_SCOPE")) + " " + servers.Url("") + " " +
-           std::to_string(platform::CurrentProcessId());
-  }
-  static void StartOthers() {
+  static void StartOthers(OrvaID player = kPlayer) {
     client_ =
         std::make_unique<Program>("'" ORVA_SANDBOX "/client.py' --until-input-ends --no-game-pipe");
-    platform_ = std::make_unique<Program>(Address(), program);
+    platform_ = std::make_unique<Program>(
+        fmt::format("--platform {} {} {} {}", getenv("ORVA_SCOPE"), servers.Url(""),
+                    platform::CurrentProcessId(), player),
+        program);
   }
-  static void SetUpTestSuite() { StartOthers(); }
-  static void TearDownTestSuite() {
+  static void StopOthers() {
     platform_.reset();
     client_.reset();
   }
+  static void SetUpTestSuite() { StartOthers(); }
+  static void TearDownTestSuite() { StopOthers(); }
 
   void SetUp() override {
-    ASSERT_TRUE(PumpUntil([] { return IsLinked(); }));
+    ASSERT_TRUE(PumpUntil([] { return IsReachable() && CurrentPlayer() == kPlayer; }));
   }
-  static bool IsLinked() {
-    return NamedPipeMgr::Instance().IsPipeAvailable(0) &&
-           CommonInfo::Instance().GetLongValue(LongKey::kPlayer) == kPlayer;
+  static bool IsReachable() { return NamedPipeMgr::Instance().IsPipeAvailable(0); }
+
+  /// Lets the platform send a package, and waits for it.
+  static void Receive(OrvaGameMessage package) {
+    const auto end = std::make_shared<Numbers>();
+    NamedPipeMgr::Instance().AddListener(end);
+    for (const OrvaGameMessage& next : {std::move(package), Numbered(ORVA_TG_PUSH_MSG, 1)}) {
+      platform_->Say(Common::Base64Encode(next.SerializeAsString()));
+    }
+    EXPECT_TRUE(PumpUntil([&] { return !end->numbers.empty(); }));
+  }
+
+  /// The host's thread waits, as a game's may.
+  static uint64_t AskForAccount() {
+    ::orva::GetHvbidRequest request;
+    request.set_openid(kPlayer);
+    request.set_game_id(kGame);
+    ::orva::GetHvbidResponse response;
+    ServiceInvoke::InvokeWithQos("OrvaIDServer.GetHvbid", request, &response);
+    return response.hvb_id();
   }
 
   static inline std::unique_ptr<Program> client_, platform_;
@@ -188,10 +235,6 @@ class GamePipes : public testing::Test {
 
 TEST_F(GamePipes, TellAGameWhoAndWhereItIs) {
   const CommonInfo& common = CommonInfo::Instance();
-  ASSERT_TRUE(
-      PumpUntil([] { return OrvaSDKGlobal::Instance().GetStorageSwitches(kGame).for_player; }));
-  EXPECT_FALSE(OrvaSDKGlobal::Instance().GetStorageSwitches(kGame).for_game);
-
   const std::pair<LongKey, uint64_t> numbers[] = {
       {LongKey::kGame, kGame}, {LongKey::kAccount, kAccount}, {LongKey::kStorageQuota, 1024}};
   for (const auto& [key, value] : numbers) EXPECT_EQ(common.GetLongValue(key), value);
@@ -210,7 +253,6 @@ TEST_F(GamePipes, TellAGameWhoAndWhereItIs) {
   OrvaSDKGlobal& global = OrvaSDKGlobal::Instance();
   EXPECT_EQ(global.GetCertificateInfo().key_file, "key.pem");
   EXPECT_EQ(global.GetProxyInfo()->host, "proxy");
-  global.SetProxyInfo({});  // there is none
   EXPECT_EQ(OrvaPlatformInfo::Instance().GetPlatformClientType(), 3u);
   EXPECT_EQ(OrvaPlatformInfo::Instance().GetPlatformClientRegion(), 1u) << "was not told";
 
@@ -221,6 +263,42 @@ TEST_F(GamePipes, TellAGameWhoAndWhereItIs) {
   EXPECT_EQ(utils.GetLaunchAppParameters(1, &text), kSuccess);
   EXPECT_STREQ(text.text(), "--from=platform");
   EXPECT_NE(utils.RegisterCrashCallback([](auto...) {}), kCrashCallbackOffResult);
+}
+
+TEST_F(GamePipes, BringWhatChangesLater) {
+  OrvaGameMessage state;
+  state.set_cmd(ORVA_TG_UPDATE_PLATFORM_STATE);
+  state.mutable_update_platform_state()->set_game_id(kGame);
+  state.mutable_update_platform_state()->set_state(ORVA_PLATFORM_STATE_OFFLINE);
+  Receive(state);
+  EXPECT_TRUE(OrvaSDKGlobal::Instance().IsPlatformOffline());
+
+  OrvaGameMessage ticket;
+  ticket.set_cmd(ORVA_TG_UPDATE_TICKET_INFO);
+  ticket.mutable_update_ticket_info()->set_hvb_ticket("new web ticket");
+  Receive(ticket);
+  EXPECT_EQ(CommonInfo::Instance().GetStringValue(TextKey::kWebTicket), "new web ticket");
+
+  OrvaGameMessage storage;
+  storage.set_cmd(ORVA_TG_CLOUD_STORAGE_ENABLE);
+  storage.mutable_cloud_storage_enable_info()->set_game_id(kGame);
+  storage.mutable_cloud_storage_enable_info()->set_enable_storage_for_app(0);
+  storage.mutable_cloud_storage_enable_info()->set_enable_storage_for_player(1);
+  Receive(storage);
+  EXPECT_FALSE(OrvaSDKGlobal::Instance().GetStorageSwitches(kGame).for_game);
+  EXPECT_TRUE(OrvaSDKGlobal::Instance().GetStorageSwitches(kGame).for_player);
+
+  OrvaGameMessage start;
+  start.set_cmd(ORVA_TG_GAME_INITIALIZE_INFO);
+  *start.mutable_initialize_info() = InitializeInfo(kPlayer);
+  start.mutable_initialize_info()->mutable_proxy_info()->set_scheme(0);
+  Receive(start);
+  EXPECT_FALSE(OrvaSDKGlobal::Instance().GetProxyInfo()) << "it was switched off";
+  start.mutable_initialize_info()->set_game_id(kGame + 1);
+  start.mutable_initialize_info()->set_quota(1);
+  Receive(start);
+  EXPECT_EQ(CurrentGame(), kGame);
+  EXPECT_EQ(CommonInfo::Instance().GetLongValue(LongKey::kStorageQuota), 1024u);
 }
 
 TEST_F(GamePipes, CarryAllPackagesInOrder) {
@@ -239,17 +317,10 @@ TEST_F(GamePipes, CarryAllPackagesInOrder) {
 }
 
 TEST_F(GamePipes, BringCallsToTheServersWhereNoOtherWayLeads) {
-  ServiceInvoke::SetGameTicket(
-      servers.NewTicket<OrvaServiceGameTicket>("player=700001&game=2000123"));
-
-  ::orva::GetHvbidRequest request;
-  request.set_openid(kPlayer);
-  request.set_game_id(kGame);
-  ::orva::GetHvbidResponse response;
-  ServiceInvoke::InvokeWithQos("OrvaIDServer.GetHvbid", request,
-                               &response);  // the host's thread waits
-  EXPECT_EQ(response.hvb_id(), kAccount);
+  EXPECT_EQ(AskForAccount(), kAccount) << "with the ticket that the platform has brought";
   EXPECT_TRUE(platform_->Heard("call OrvaIDServer.GetHvbid"));
+  EXPECT_TRUE(PumpUntil([] { return platform_->Heard("player 700001"); }))
+      << "the platform's own call, with the account's ticket";
 }
 
 /// As the game would start it.
@@ -282,8 +353,10 @@ TEST_F(GamePipes, LeadADedicatedServerThroughTheGameToThePlatform) {
 TEST_F(GamePipes, CutOffWhoSendsTooMuchAndPassOverGarbage) {
   DedicatedServer server;
   ASSERT_TRUE(server.Says(R"("event": "info")"));
-  OrvaGameMessage foreign = InitializeInfo();
-  foreign.mutable_initialize_info()->set_orva_id(1);
+  OrvaGameMessage foreign;
+  foreign.set_cmd(ORVA_TG_GAME_INITIALIZE_INFO);
+  *foreign.mutable_initialize_info() = InitializeInfo(kPlayer);
+  foreign.mutable_initialize_info()->set_quota(1);
   const std::string body = foreign.SerializeAsString();
   const std::string frame = ByteWriter().U64(body.size()).Bytes(body).Take();
   for (const std::string& bytes : {std::string("x"), std::string("\xFF\xFF\xFF\xFF\0\0\0\0", 8),
@@ -291,21 +364,29 @@ TEST_F(GamePipes, CutOffWhoSendsTooMuchAndPassOverGarbage) {
     server.Say("\"" + BytesToHexString(bytes) + "\"");
   }
   EXPECT_TRUE(server.Says(R"("event": "closed")")) << "after what is too long";
-  EXPECT_EQ(CommonInfo::Instance().GetLongValue(LongKey::kPlayer), kPlayer)
-      << "a server cannot say who plays";
-  EXPECT_TRUE(NamedPipeMgr::Instance().IsPipeAvailable(0));
+  EXPECT_EQ(CommonInfo::Instance().GetLongValue(LongKey::kStorageQuota), 1024u)
+      << "a server cannot say who plays, and what he has";
+  EXPECT_TRUE(IsReachable());
 }
 
-TEST_F(GamePipes, OpenAgainWhenThePlatformComesBack) {
-  platform_.reset();
-  client_.reset();
-  EXPECT_TRUE(PumpUntil([] {
-    return !NamedPipeMgr::Instance().IsPipeAvailable(0) &&
-           !PelmoConnector::Instance().IsConnected();
-  }));
-  CommonInfo::Instance().SetLongValue(LongKey::kPlayer, 0);
-  StartOthers();
-  EXPECT_TRUE(PumpUntil([] { return IsLinked(); }));
+/// The last test: another player's platform stays.
+TEST_F(GamePipes, OpenAgainWhenThePlatformComesBackAndKeepWhoPlays) {
+  OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);
+  StopOthers();
+  EXPECT_TRUE(PumpUntil([] { return !OrvaSDKGlobal::Instance().IsPlatformOffline(); }))
+      << "nobody says so any more";
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(AskForAccount(), 0u);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5))
+      << "nothing waits for the platform";
+
+  StartOthers(kPlayer + 1);
+  ASSERT_TRUE(PumpUntil([] { return IsReachable(); }));
+  Receive(Numbered(ORVA_TG_PUSH_MSG, 0));  // which comes after the platform's greeting
+  EXPECT_EQ(CurrentPlayer(), kPlayer);
+  EXPECT_EQ(CommonInfo::Instance().GetStringValue(TextKey::kPlayerName), "Ada");
+  EXPECT_EQ(uint64_t{ServiceInvoke::GetGameTicket()->user_id}, kPlayer);
+  EXPECT_EQ(AskForAccount(), kAccount);
 }
 
 }  // namespace
@@ -314,13 +395,14 @@ TEST_F(GamePipes, OpenAgainWhenThePlatformComesBack) {
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
   pelmo::program = argv[0];
-  if (argc == 5) {  // --platform SCOPE WEB GAME_PROCESS
+  if (argc == 6) {  // --platform SCOPE WEB GAME_PROCESS PLAYER
     setenv("ORVA_SCOPE", argv[2], 1);
     pelmo::servers = pelmo::SandboxSite(argv[3]);
-    return pelmo::RunPlatform(static_cast<uint32_t>(std::atoi(argv[4])));
+    return pelmo::RunPlatform(static_cast<uint32_t>(std::atoi(argv[4])),
+                              static_cast<uint64_t>(std::atoll(argv[5])));
   }
   pelmo::servers = pelmo::SandboxSite(argv[1]);
-  if (!pelmo::StartLibrary()) return 1;
+  if (!pelmo::StartLibrary(pelmo::kGame)) return 1;
   const int result = RUN_ALL_TESTS();
   OrvaFinalize();
   return result;

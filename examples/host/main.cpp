@@ -88,6 +88,12 @@ int main(int argc, char** argv) {
       static_cast<unsigned long long>(player.orva_id));
 
   pelmo::IOrvaUtils* utils = orva.Component<pelmo::OrvaUtils>();
+  pelmo::OrvaBaseString country;  // takes as long as the servers do: a game asks while it loads
+  if (utils->GetCountryCodeOfCurrentLoggedInIP(&country) != pelmo::kSuccess) {
+    return Fail("the platform's servers do not answer");
+  }
+  Say("The platform's servers say that the country is %s", country.text());
+
   Say("Asking for a picture, scaled to 64 x 48: %s", picture_address);
   utils->AsyncGetImageData(picture_address, 64, 48, "the title screen");
   if (!PumpUntil(orva, [&] { return pictures.has_picture; })) return Fail("no picture came");

@@ -1,4 +1,9 @@
 // Who is signed in.
+//
+// The platform's client says it, soon after the first `OrvaFireEvents` or when it starts. Whoever
+// it has named stays, also when the client ends or comes back with somebody else. He can call the
+// platform's servers, but has no login at its web site: its cookies, and addresses that need one,
+// cannot be had.
 #pragma once
 
 #include "orva/array.h"

@@ -1,7 +1,13 @@
 #include "api/platform_link.h"
 
 #include <memory>
+#include <optional>
+#include <utility>
 
+#include "account/game_ticket.h"
+#include "account/player.h"
+#include "api/platform_side.h"
+#include "base/log.h"
 #include "core/common_info.h"
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
@@ -13,6 +19,7 @@
 #include "query/query_protocol_mgr.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 #include "service/service_invoke.h"
+#include "tasks/task.h"
 #include "utils/utils.h"
 
 namespace pelmo {
@@ -22,27 +29,29 @@ using namespace ::orva::orva_game_protocol;
 
 uint32_t OwnPipe() { return platform::CurrentProcessId() + kFirstGamePipe; }
 
-void SetText(TextKey key, const std::string& text) {
-  if (!text.empty()) CommonInfo::Instance().SetStringValue(key, text);
-}
-
 void SetFolder(FolderKey key, const std::string& folder) {
   if (!folder.empty()) CommonInfo::Instance().SetWStringValue(key, folder);
 }
 
-void ApplyPlayer(const OrvaGameInitializeInfo& info) {
-  CommonInfo& common = CommonInfo::Instance();
-  common.SetLongValue(LongKey::kGame, info.game_id());
-  common.SetLongValue(LongKey::kPlayer, info.orva_id());
-  if (info.has_hvb_id()) common.SetLongValue(LongKey::kAccount, info.hvb_id());
-  if (info.has_quota()) common.SetLongValue(LongKey::kStorageQuota, info.quota());
-  SetText(TextKey::kPlayerName, info.nick_name());
-  SetText(TextKey::kWebTicket, info.hvb_ticket());
+Player ReadPlayer(const OrvaGameInitializeInfo& info) {
+  Player player{.id = info.orva_id(),
+                .account = info.hvb_id(),
+                .name = info.nick_name(),
+                .picture_url = info.face_url(),
+                .web_ticket = info.hvb_ticket(),
+                .sign_ticket = info.client_sign_ticket()};
+  if (info.game_authority_info().has_game_credential()) {
+    player.game_ticket =
+        ConvertUserGameInfoToGameTicket(info.game_authority_info().game_credential());
+  }
+  return player;
 }
 
 void ApplyPlaces(const OrvaGameInitializeInfo& info) {
-  SetText(TextKey::kServiceHost, info.orva_ip());
-  CommonInfo::Instance().SetIntValue(IntKey::kServicePort, info.orva_port());
+  CommonInfo& common = CommonInfo::Instance();
+  if (!info.orva_ip().empty()) common.SetStringValue(TextKey::kServiceHost, info.orva_ip());
+  common.SetIntValue(IntKey::kServicePort, info.orva_port());
+  if (info.has_quota()) common.SetLongValue(LongKey::kStorageQuota, info.quota());
   SetFolder(FolderKey::kUserDataFolder, info.user_data_path());
   SetFolder(FolderKey::kCloudRootFolder, info.user_data_path());
   SetFolder(FolderKey::kPlatformFolder, info.platfrom_install_path());
@@ -58,9 +67,13 @@ void ApplyNetwork(const OrvaGameInitializeInfo& info) {
                                certificate.crt_file(), certificate.key_file()});
   }
   if (info.has_proxy_info()) {
-    const OrvaProxyInfo& proxy = info.proxy_info();
-    global.SetProxyInfo(ProxyInfo{proxy.scheme_name(), proxy.host_name(), proxy.port(),
-                                  proxy.user_name(), proxy.password()});
+    const OrvaProxyInfo& record = info.proxy_info();
+    std::optional<ProxyInfo> proxy;
+    if (record.scheme() != 0) {
+      proxy = {record.scheme_name(), record.host_name(), record.port(), record.user_name(),
+               record.password()};
+    }
+    global.SetProxyInfo(std::move(proxy));
   }
   if (!info.service_policy_info().empty()) {
     ServiceInvoke::SetTunnelPolicy(info.service_policy_info());
@@ -94,6 +107,21 @@ void ApplyStorage(OrvaGameID game_id, uint32_t for_game, uint32_t for_player) {
   OrvaSDKGlobal::Instance().SetStorageSwitches(game_id, {for_game != 0, for_player != 0});
 }
 
+/// What is said of another game, or of another player than the one who plays, changes nothing.
+void ApplyInitializeInfo(const OrvaGameInitializeInfo& info) {
+  if (info.game_id() != CurrentGame() || !SetClientPlayer(ReadPlayer(info))) {
+    ORVA_LOG(kNotice, "[GameLink]ApplyInitializeInfo, not taken: game_id = [{}], orva_id = [{}]",
+             info.game_id(), info.orva_id());
+    return;
+  }
+  ApplyPlaces(info);
+  ApplyNetwork(info);
+  ApplyPlatform(info);
+  if (info.has_enable_storage_for_app() || info.has_enable_storage_for_player()) {
+    ApplyStorage(info.game_id(), info.enable_storage_for_app(), info.enable_storage_for_player());
+  }
+}
+
 /// Follows both: the client's link, and the pipes that it leads to.
 class GameLink : public PelmoReceiver, public INamedPipeListener {
  public:
@@ -101,34 +129,53 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
   void OnServerPush(const PelmoMessage&) override {}
   void OnDisconnected() override {}
 
-  /// Calls can go through the platform only where there is a way to it.
+  /// Calls can go through the platform only while there is a way to it.
   void Update(uint32_t pipe_id) override {
     if (pipe_id == OwnPipe()) CsProtocolAdaptor::Instance().Initialize();
+  }
+
+  /// Nobody else knows whether the platform can be reached: calls find out for themselves.
+  void OnPipeEnded(uint32_t pipe_id) override {
+    if (pipe_id != OwnPipe()) return;
+    CsProtocolAdaptor::Instance().Uninitialize();
+    OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
   }
 
   /// Who the game is, only its platform says: not a server that the game has started.
   void OnReceivePlatformPackage(uint32_t pipe_id, const GameMessage& package) override {
     if (pipe_id != OwnPipe()) return;
-    if (package.cmd() == ORVA_TG_GAME_INITIALIZE_INFO && package.has_initialize_info()) {
-      const OrvaGameInitializeInfo& info = package.initialize_info();
-      ApplyPlayer(info);
-      ApplyPlaces(info);
-      ApplyNetwork(info);
-      ApplyPlatform(info);
-      if (info.has_enable_storage_for_app() || info.has_enable_storage_for_player()) {
-        ApplyStorage(info.game_id(), info.enable_storage_for_app(),
-                     info.enable_storage_for_player());
-      }
-    } else if (package.cmd() == ORVA_TG_CLOUD_STORAGE_ENABLE &&
-               package.has_cloud_storage_enable_info()) {
-      const OrvaCloudStorageEnableInfo& info = package.cloud_storage_enable_info();
-      ApplyStorage(info.game_id(), info.enable_storage_for_app(), info.enable_storage_for_player());
+    switch (package.cmd()) {
+      case ORVA_TG_GAME_INITIALIZE_INFO:
+        if (package.has_initialize_info()) ApplyInitializeInfo(package.initialize_info());
+        break;
+      case ORVA_TG_UPDATE_PLATFORM_STATE:
+        if (package.has_update_platform_state()) {
+          OrvaSDKGlobal::Instance().SetPlatformSystemState(package.update_platform_state().state());
+        }
+        break;
+      case ORVA_TG_CLOUD_STORAGE_ENABLE:
+        if (package.has_cloud_storage_enable_info()) {
+          const OrvaCloudStorageEnableInfo& info = package.cloud_storage_enable_info();
+          ApplyStorage(info.game_id(), info.enable_storage_for_app(),
+                       info.enable_storage_for_player());
+        }
+        break;
+      case ORVA_HVB_UPDATE_SIGN_TICKET:
+        RenewClientTickets("", package.update_sign_ticket().client_sign_ticket());
+        break;
+      case ORVA_TG_UPDATE_TICKET_INFO:
+        RenewClientTickets(package.update_ticket_info().hvb_ticket(), "");
+        break;
+      default:
+        break;
     }
   }
 
-  void OnReceiveGamePackage(uint32_t, const GameMessage& package) override {
+  void OnReceiveGamePackage(uint32_t pipe_id, const GameMessage& package) override {
     if (package.cmd() == ORVA_GT_CS_PROTOCOL_REQUEST) {
       CsProtocolAdaptor::Instance().OnGameRequest(package);
+    } else {
+      TellPlatformProgram(pipe_id, package);
     }
   }
 };
@@ -144,6 +191,9 @@ void StartPlatformLink(OrvaGameID game_id, bool dev_mode) {
   PelmoConnector::Instance().SetGame(game_id, dev_mode);
   PelmoConnector::Instance().AddReceiver(link);
   NamedPipeMgr::Instance().AddListener(link);
+  // A client that runs already hears of the game with the first frame.
+  Async_task_mgr::Instance().PostMainThreadTask(
+      [] { PelmoConnector::Instance().ConnectToPelmo(); });
 }
 
 void StopPlatformLink() {

@@ -5,8 +5,8 @@
 
 namespace pelmo {
 
-/// Makes the game known to the connector. From then on, whenever the platform client comes up, the
-/// game opens its own pipe, and takes from there what the platform knows of it.
+/// Makes the game known to the connector. From the first frame on, whenever the platform client is
+/// there, the game opens its own pipe, and takes from there what the platform knows of it.
 void StartPlatformLink(OrvaGameID game_id, bool dev_mode);
 void StopPlatformLink();
 

@@ -55,8 +55,7 @@ AppstoreInfo& AppstoreInfo::Instance() {
 
 bool AppstoreInfo::Initialize(const std::string& host, uint32_t port, bool use_https) {
   if (host.empty() || port == 0 || port > UINT16_MAX) {
-    ORVA_LOG(kError, "[AppstoreInfo]Initialize, input param is invalid");
-    return false;
+    return ORVA_FAIL(false, "[AppstoreInfo]Initialize, input param is invalid");
   }
   ORVA_LOG(kTrace,
            "[AppstoreInfo]Initialize, orva_ip = [{}], orva_port = [{}], "
@@ -71,14 +70,12 @@ bool AppstoreInfo::Initialize(const std::string& host, uint32_t port, bool use_h
 OrvaResult AppstoreInfo::UpdateOrvaTicket(const OrvaTicketInfo& ticket) {
   uint64_t account = CurrentAccount();
   if (account == 0) {
-    ORVA_LOG(kError, "[AppstoreInfo]UpdateOrvaTicket, hvb_id_ is invalid");
-    return kFailure;
+    return ORVA_FAIL(kFailure, "[AppstoreInfo]UpdateOrvaTicket, hvb_id_ is invalid");
   }
   Qos::Instance().SetUserId(account);
   if (ticket.status != 0 || ticket.user_id != account || ticket.ticket_length == 0 ||
       ticket.ticket_length > ticket.ticket.size()) {
-    ORVA_LOG(kError, "[AppstoreInfo]UpdateOrvaTicket, info is invalid");
-    return kErrorInvalidParam;
+    return ORVA_FAIL(kErrorInvalidParam, "[AppstoreInfo]UpdateOrvaTicket, info is invalid");
   }
   ServiceInvoke::SetOrvaTicket(ToServiceTicket(ticket));
   {
@@ -114,6 +111,16 @@ OrvaResult AppstoreInfo::GetGameTicketInfo(OrvaGameID game_id,
   if (found == game_tickets_.end()) return kFailure;
   *ticket = found->second;
   return kSuccess;
+}
+
+void AppstoreInfo::ForgetTickets() {
+  {
+    std::lock_guard lock(lock_);
+    orva_ticket_ = {};
+    game_tickets_.clear();
+  }
+  ServiceInvoke::SetOrvaTicket({});
+  ServiceInvoke::SetGameTicket({});
 }
 
 }  // namespace pelmo

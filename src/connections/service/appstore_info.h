@@ -5,33 +5,16 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
-#include <optional>
 #include <string>
 
 #include "orva/id.h"
+#include "orva/platform_side.h"
 #include "orva/result.h"
 #include "service/tickets.h"
 
 namespace pelmo {
 
 #pragma pack(push, 1)
-
-/// The account's ticket as the platform hands it out.
-struct OrvaTicketInfo {
-  uint32_t status = 0;
-  uint64_t user_id = 0;
-  BodyKey session_key{};
-  uint8_t reserved = 0;
-  uint32_t ticket_length = 0;
-  std::array<char, 256> ticket{};
-  uint32_t client_random = 0;
-  uint32_t server_random = 0;
-  uint32_t agent_client_type = 0;
-  uint32_t login_account_type = 0;
-  std::array<char, 24> home_region{};
-  uint32_t client_type = 0;
-};
-static_assert(sizeof(OrvaTicketInfo) == 333);
 
 /// A game's ticket as the sign-in obtains it.
 struct GameCredentialBlock {
@@ -68,6 +51,9 @@ class AppstoreInfo {
   OrvaResult UpdateGameTicket(const GameTicketInfo& ticket);
   /// The last ticket of that game, as calls carry it. `kFailure` when there was none.
   OrvaResult GetGameTicketInfo(OrvaGameID game_id, OrvaServiceGameTicket* ticket) const;
+
+  /// Those of the account and of all games: they belong to a player who has gone.
+  void ForgetTickets();
 
  private:
   AppstoreInfo() = default;

@@ -1,5 +1,6 @@
 #include "account/login_helper.h"
 
+#include "account/player.h"
 #include "base/log.h"
 #include "core/common_info.h"
 
@@ -7,7 +8,7 @@ namespace pelmo {
 
 OrvaResult OrvaLoginHelperImpl::GetLoggedUserID(OrvaID* orva_id) {
   ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]GetLoggedUserID");
-  OrvaID player = CurrentPlayer();
+  const OrvaID player = CurrentPlayer();
   if (player == 0) return kFailure;
   if (orva_id == nullptr) return kErrorInvalidParam;
   *orva_id = player;
@@ -16,13 +17,13 @@ OrvaResult OrvaLoginHelperImpl::GetLoggedUserID(OrvaID* orva_id) {
 
 OrvaResult OrvaLoginHelperImpl::GetLoggedUserInfo(OrvaLoggedUserInfo* info) {
   ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]GetLoggedUserInfo");
-  OrvaID player = CurrentPlayer();
-  if (player == 0) return kFailure;
+  const Player player = GetPlayer();
+  if (player.id == 0) return kFailure;
   if (info == nullptr) return kErrorInvalidParam;
-  info->orva_id = player;
-  info->nickname = CommonInfo::Instance().GetStringValue(TextKey::kPlayerName);
-  info->avatar_url.clear();
+  *info = {player.id, player.name, player.picture_url};
   return kSuccess;
 }
+
+std::string OrvaLoginHelperImpl::GetUsid() const { return GetPlayer().usid; }
 
 }  // namespace pelmo

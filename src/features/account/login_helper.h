@@ -1,6 +1,7 @@
-// Who is signed in. The run that signs a player in stands elsewhere; it leaves the player and the
-// name in the common values.
+// Who is signed in, for the game. The player himself is kept in "account/player.h".
 #pragma once
+
+#include <string>
 
 #include "orva/login_helper.h"
 
@@ -10,6 +11,9 @@ class OrvaLoginHelperImpl final : public IOrvaLoginHelper {
  public:
   OrvaResult GetLoggedUserID(OrvaID* orva_id) override;
   OrvaResult GetLoggedUserInfo(OrvaLoggedUserInfo* info) override;
+
+  /// Of the player's login at the platform's web site; empty without one.
+  std::string GetUsid() const;
 };
 
 }  // namespace pelmo

@@ -51,5 +51,11 @@ TEST(Redact, HidesSecretsWhereverTheyStandBesideTheirName) {
   EXPECT_EQ(RedactValue("Content-Type", "a/b"), "a/b");
 }
 
+TEST(Redact, ReadsNoMoreThanTheLogKeeps) {
+  const std::string filler(kMaxLogMessage - 10, '.');
+  EXPECT_EQ(Redact(filler + "ticket=abcdefgh"), filler + "ticket=***");
+  EXPECT_EQ(Redact(filler + "123456789\u00FC"), filler + "123456789");
+}
+
 }  // namespace
 }  // namespace pelmo

@@ -1,0 +1,88 @@
+// The platform's side: for the program that starts games and serves them, a part of the platform's
+// client. It does the following, all on the thread that calls `OrvaFireEvents`.
+//
+//  1. It starts the library with `OrvaInitialize`, for game 0, and calls `Begin` before the first
+//     `OrvaFireEvents`.
+//  2. It makes the calls to the servers that games cannot make: each comes as an event
+//     `kOrvaCsProtocolQueryTask` ("orva/query_protocol_mgr.h").
+//  3. It gives the ticket of the account that is signed in to `SetTicket`, and each new one.
+//  4. For each process of a game it calls `AddGame`, and `RemoveGame` when the process has ended. A
+//     game opens its pipe when it has its link to the client (docs/processes.md).
+//
+// Messages are passed as their bytes; the schemas are in schemas/. Classes for them must be made
+// with `protoc --cpp_out=lite:FOLDER`: full ones have the same names as those of the library, and
+// libprotobuf takes each name once.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "orva/base_string.h"
+#include "orva/export.h"
+#include "orva/id.h"
+#include "orva/result.h"
+
+namespace pelmo {
+
+#pragma pack(push, 1)
+
+/// The ticket of a platform account, as the platform hands it out.
+struct OrvaTicketInfo {
+  std::uint32_t status = 0;   // 0: the ticket is good
+  std::uint64_t user_id = 0;  // the account
+  std::array<std::uint8_t, 16> session_key{};
+  std::uint8_t reserved = 0;
+  std::uint32_t ticket_length = 0;
+  std::array<char, 256> ticket{};
+  std::uint32_t client_random = 0;
+  std::uint32_t server_random = 0;
+  std::uint32_t agent_client_type = 0;
+  std::uint32_t login_account_type = 0;
+  std::array<char, 24> home_region{};  // ends with a zero
+  std::uint32_t client_type = 0;
+};
+
+#pragma pack(pop)
+
+static_assert(sizeof(OrvaTicketInfo) == 333);
+
+/// Hears what games send and the library does not handle itself.
+class IOrvaPlatformSideListener {
+ public:
+  /// `package` is an `OrvaGameMessage`.
+  virtual void OnGamePackage(OrvaGameID game_id, std::uint32_t process,
+                             const OrvaBaseString& package) = 0;
+
+ protected:
+  ~IOrvaPlatformSideListener() = default;
+};
+
+class OrvaPlatformSide {
+ public:
+  ORVA_API static OrvaPlatformSide& Instance();
+
+  /// Makes this process the platform's. Nothing else here does anything before that.
+  virtual OrvaResult Begin() = 0;
+
+  /// There is one. Null takes it away.
+  virtual void SetListener(IOrvaPlatformSideListener* listener) = 0;
+
+  /// The library's own calls to the servers carry it. `kErrorInvalidParam` for one that is not
+  /// good.
+  virtual OrvaResult SetTicket(const OrvaTicketInfo& ticket) = 0;
+
+  /// Connects to the process as soon as it has opened its pipe, and again when the pipe has ended.
+  /// Each time it is first told `initialize_info`, an `OrvaGameInitializeInfo`: who plays, his
+  /// ticket, where things are. Call it again when that changes.
+  virtual OrvaResult AddGame(OrvaGameID game_id, std::uint32_t process,
+                             const OrvaBaseString& initialize_info) = 0;
+  virtual void RemoveGame(OrvaGameID game_id, std::uint32_t process) = 0;
+
+  /// Sends an `OrvaGameMessage` to all processes of the game. `kFailure` when none is connected.
+  virtual OrvaResult SendToGame(OrvaGameID game_id, const OrvaBaseString& package) = 0;
+
+ protected:
+  ~OrvaPlatformSide() = default;
+};
+
+}  // namespace pelmo

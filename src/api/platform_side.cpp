@@ -1,0 +1,153 @@
+#include "api/platform_side.h"
+
+#include <map>
+#include <memory>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include "account/player.h"
+#include "base/log.h"
+#include "core/sdk_global.h"
+#include "link/cs_protocol_adaptor.h"
+#include "link/named_pipe_mgr.h"
+#include "link/pelmo_connector.h"
+#include "orva/platform_side.h"
+#include "sdk/modules/orva_protocol/orva_game_message.pb.h"
+#include "service/appstore_info.h"
+#include "tasks/stop.h"
+#include "tasks/timer.h"
+
+namespace pelmo {
+namespace {
+
+using namespace ::orva::orva_game_protocol;
+
+bool Parse(const OrvaBaseString& bytes, google::protobuf::Message* message) {
+  return message->ParseFromArray(bytes.text(), static_cast<int>(bytes.length()));
+}
+
+/// Lives on the host's thread.
+class PlatformSide final : public OrvaPlatformSide,
+                           public INamedPipeListener,
+                           public std::enable_shared_from_this<PlatformSide> {
+ public:
+  static PlatformSide& Instance() {
+    static const auto& side = *new std::shared_ptr<PlatformSide>(std::make_shared<PlatformSide>());
+    return *side;
+  }
+
+  OrvaResult Begin() override {
+    constexpr uint32_t kConnectInterval = 100;  // milliseconds
+    OrvaSDKGlobal& global = OrvaSDKGlobal::Instance();
+    if (global.GetOrvaSDKType() != kGameSide || IsStopping()) {
+      return ORVA_FAIL(kFailure, "[OrvaPlatformSide]Begin, the library has not just started");
+    }
+    PelmoConnector::Instance().Stop();  // the client would take this program for a game
+    global.SetOrvaSDKType(kPlatformSide);
+    CsProtocolAdaptor::Instance().Initialize();
+    NamedPipeMgr::Instance().AddListener(shared_from_this());
+    connect_timer_.Start(kConnectInterval, base_timer::kForever, [this] { ConnectToGames(); });
+    return kSuccess;
+  }
+
+  void SetListener(IOrvaPlatformSideListener* listener) override { listener_ = listener; }
+
+  OrvaResult SetTicket(const OrvaTicketInfo& ticket) override {
+    if (!IsPlatform()) return kFailure;
+    SetPlayer({.account = ticket.user_id});
+    return AppstoreInfo::Instance().UpdateOrvaTicket(ticket);
+  }
+
+  OrvaResult AddGame(OrvaGameID game_id, uint32_t process,
+                     const OrvaBaseString& initialize_info) override {
+    ORVA_LOG(kTrace, "[OrvaPlatformSide]AddGame, game_id = [{}], process = [{}]", game_id, process);
+    if (!IsPlatform()) return kFailure;
+    OrvaGameMessage greeting;
+    greeting.set_cmd(ORVA_TG_GAME_INITIALIZE_INFO);
+    if (process == 0 || !Parse(initialize_info, greeting.mutable_initialize_info()) ||
+        greeting.initialize_info().game_id() != game_id) {
+      return ORVA_FAIL(kErrorInvalidParam, "[OrvaPlatformSide]AddGame, input param is invalid");
+    }
+    games_[process] = {game_id, std::move(greeting)};
+    RecordProcesses(game_id);
+    Greet(process);
+    return kSuccess;
+  }
+
+  void RemoveGame(OrvaGameID game_id, uint32_t process) override {
+    ORVA_LOG(kTrace, "[OrvaPlatformSide]RemoveGame, game_id = [{}], process = [{}]", game_id,
+             process);
+    games_.erase(process);
+    if (IsPlatform()) RecordProcesses(game_id);
+  }
+
+  OrvaResult SendToGame(OrvaGameID game_id, const OrvaBaseString& package) override {
+    OrvaGameMessage message;
+    if (!Parse(package, &message)) {
+      return ORVA_FAIL(kErrorInvalidParam, "[OrvaPlatformSide]SendToGame, input param is invalid");
+    }
+    if (!IsPlatform()) return kFailure;
+    return NamedPipeMgr::Instance().SendToGame(game_id, message) ? kSuccess : kFailure;
+  }
+
+  void TellListener(uint32_t pipe_id, const GameMessage& package) {
+    const auto found = games_.find(pipe_id - kFirstGamePipe);
+    if (listener_ == nullptr || found == games_.end()) return;
+    listener_->OnGamePackage(found->second.game_id, found->first, package.SerializeAsString());
+  }
+
+ private:
+  struct GameProcess {
+    OrvaGameID game_id = 0;
+    GameMessage greeting;
+  };
+
+  static bool IsPlatform() {
+    return OrvaSDKGlobal::Instance().GetOrvaSDKType() == kPlatformSide && !IsStopping();
+  }
+
+  void RecordProcesses(OrvaGameID game_id) const {
+    std::vector<uint32_t> processes;
+    for (const auto& [process, game] : games_) {
+      if (game.game_id == game_id) processes.push_back(process);
+    }
+    OrvaSDKGlobal::Instance().SetGameProcess(game_id, std::move(processes));
+  }
+
+  void ConnectToGames() {
+    for (const auto& [process, game] : games_) {
+      if (connected_.contains(process)) continue;
+      NamedPipeMgr::Instance().ReopenPipe(process + kFirstGamePipe, PipeRole::kGuest);
+    }
+  }
+
+  /// As soon as there is a pipe and something to say.
+  void Greet(uint32_t process) {
+    const auto game = games_.find(process);
+    if (game == games_.end() || !connected_.contains(process)) return;
+    NamedPipeMgr::Instance().SendPackage(process + kFirstGamePipe, game->second.greeting);
+  }
+
+  void Update(uint32_t pipe_id) override {
+    connected_.insert(pipe_id - kFirstGamePipe);
+    Greet(pipe_id - kFirstGamePipe);
+  }
+
+  void OnPipeEnded(uint32_t pipe_id) override { connected_.erase(pipe_id - kFirstGamePipe); }
+
+  std::map<uint32_t, GameProcess> games_;  // by process
+  std::set<uint32_t> connected_;           // processes
+  base_timer connect_timer_;
+  IOrvaPlatformSideListener* listener_ = nullptr;
+};
+
+}  // namespace
+
+OrvaPlatformSide& OrvaPlatformSide::Instance() { return PlatformSide::Instance(); }
+
+void TellPlatformProgram(uint32_t pipe_id, const GameMessage& package) {
+  PlatformSide::Instance().TellListener(pipe_id, package);
+}
+
+}  // namespace pelmo

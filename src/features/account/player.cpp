@@ -1,0 +1,102 @@
+#include "account/player.h"
+
+#include "base/guarded.h"
+#include "core/common_info.h"
+#include "service/qos.h"
+#include "service/service_invoke.h"
+
+namespace pelmo {
+namespace {
+
+struct Players {
+  Player current;
+  Player client;
+};
+
+Guarded<Players>& AllPlayers() {
+  static Guarded<Players>& players = *new Guarded<Players>;
+  return players;
+}
+
+bool IsSame(const Player& a, const Player& b) {
+  return a.id == b.id && (a.account == b.account || a.account == 0 || b.account == 0);
+}
+
+void Update(Player& player, const Player& news) {
+  player.id = news.id;
+  if (news.account != 0) player.account = news.account;
+  for (auto text : {&Player::name, &Player::picture_url, &Player::usid, &Player::web_ticket,
+                    &Player::business_ticket, &Player::sign_ticket}) {
+    if (!(news.*text).empty()) player.*text = news.*text;
+  }
+}
+
+/// The player himself comes last: who sees him finds all that is his.
+void Publish(const Player& player) {
+  CommonInfo& common = CommonInfo::Instance();
+  const std::pair<TextKey, const std::string&> texts[] = {
+      {TextKey::kPlayerName, player.name},
+      {TextKey::kWebTicket, player.web_ticket},
+      {TextKey::kBusinessTicket, player.business_ticket}};
+  for (const auto& [key, text] : texts) {
+    if (text.empty()) {
+      common.Clear(key);
+    } else {
+      common.SetStringValue(key, text);
+    }
+  }
+  common.SetLongValue(LongKey::kAccount, player.account);
+  Qos::Instance().SetUserId(player.account);
+  ServiceInvoke::SetServiceParam(CurrentGame(), player.id, 0, 0);
+  common.SetLongValue(LongKey::kPlayer, player.id);
+}
+
+void SignIn(Players& players, const Player& player) {
+  Player& current = players.current;
+  if (!IsSame(current, player)) {
+    current = {};
+    AppstoreInfo::Instance().ForgetTickets();
+  }
+  Update(current, player);
+  if (IsSame(players.client, current)) {
+    Update(current, {.id = current.id,
+                     .web_ticket = players.client.web_ticket,
+                     .sign_ticket = players.client.sign_ticket});
+  }
+  if (player.game_ticket) AppstoreInfo::Instance().UpdateGameTicket(*player.game_ticket);
+  Publish(current);
+}
+
+}  // namespace
+
+void SetPlayer(const Player& player) {
+  AllPlayers().With([&](Players& players) { SignIn(players, player); });
+}
+
+Player GetPlayer() {
+  return AllPlayers().With([](const Players& players) { return players.current; });
+}
+
+bool SetClientPlayer(const Player& player) {
+  return AllPlayers().With([&](Players& players) {
+    players.client = player;
+    if (players.current.id == 0) {
+      SignIn(players, player);
+    } else if (IsSame(players.current, player)) {
+      SignIn(players, {.id = player.id, .game_ticket = player.game_ticket});
+    } else {
+      return false;
+    }
+    return true;
+  });
+}
+
+void RenewClientTickets(const std::string& web_ticket, const std::string& sign_ticket) {
+  AllPlayers().With([&](Players& players) {
+    Update(players.client,
+           {.id = players.client.id, .web_ticket = web_ticket, .sign_ticket = sign_ticket});
+    if (IsSame(players.client, players.current)) SignIn(players, {.id = players.current.id});
+  });
+}
+
+}  // namespace pelmo
