@@ -15,15 +15,18 @@ docs/processes.md says how programs find each other.
 """
 import argparse
 import hashlib
+import http.client
 import json
 import os
 import queue
 import re
 import signal
 import socket
+import ssl
 import struct
 import sys
 import threading
+import urllib.parse
 import urllib.request
 
 from game_pipe import GamePipe
@@ -36,12 +39,32 @@ TEXT_KEY = b"7.06060608080820"
 FIRST_GAME_PIPE = 1_500_000_000
 
 ACCOUNT = {"err_code": "0", "pelmo_id": "900001", "orva_id": "700001", "nick_name": "Ada",
-           "head_pic": "http://127.0.0.1/ada.png"}
+           "head_pic": "/pictures/ada.png"}  # of the servers
 STATES = [{"game_id": "2000123", "state": 3}, {"game_id": "2000124", "state": 1}]
 
 
 def report(event, **values):
     print(json.dumps({"event": event, **values}), flush=True)
+
+
+class LoginSite:
+    """The client's player is signed in there."""
+
+    def __init__(self, address, ca_file):
+        parts = urllib.parse.urlsplit(address)
+        self.host = parts.hostname, parts.port, ssl.create_default_context(cafile=ca_file)
+        answer = self.ask("POST", "/api/sign_in", json.dumps({"name": "Ada", "password": "ada1"}))
+        self.usid = json.load(answer)["usid"]
+
+    def ask(self, method, path, body=None, **headers):
+        name, port, tls = self.host
+        connection = http.client.HTTPSConnection(name, port, context=tls, timeout=15)
+        connection.request(method, path, body, headers)
+        return connection.getresponse()
+
+    def follow(self, address):
+        parts = urllib.parse.urlsplit(address)
+        return self.ask("GET", f"{parts.path}?{parts.query}", Cookie=f"usid={self.usid}").headers["Location"]
 
 
 # ---- one game --------------------------------------------------------------------------------
@@ -50,6 +73,7 @@ class Game(threading.Thread):
     def __init__(self, hello, options):
         super().__init__(daemon=True)
         self.process, self.game_id, self.options = hello["pid"], int(hello["game_id"]), options
+        self.account = {**ACCOUNT, "head_pic": options.servers + ACCOUNT["head_pic"]}
         self.pipe = connect(f"pipe/orva_base_pipePlatformSDKPipe{self.process}")
         self.sending = threading.Lock()  # a message is two packets, and orders come on another thread
 
@@ -87,13 +111,22 @@ class Game(threading.Thread):
         if self.options.no_answers:
             return
         command, number = request["cmd"], request["seq_id"]
-        replies = {10: ACCOUNT, 1: {"login_location_url": request.get("login_url", "") + "?code=c&state=s"},
-                   3: {"err_code": "0"}}
+        replies = {10: self.account, 3: {"err_code": "0"}}
         if command == 7:
             self.send(cmd=8, game_info_list=STATES)
+        elif command == 1:
+            threading.Thread(target=self.log_in, args=(request["login_url"], number), daemon=True).start()
         elif command in replies:
             for _ in range(2 if self.options.twice else 1):
                 self.send(cmd=command, seq_id=number, **replies[command])
+
+    def log_in(self, address, number):
+        """Follows the address as its own player, and tells where that leads."""
+        try:
+            self.send(cmd=1, seq_id=number, login_location_url=LoginSite(address, self.options.ca_file).follow(address))
+        except (OSError, KeyError) as error:
+            report("no login", reason=str(error))
+            self.send(cmd=1, seq_id=number, err_code="1")
 
     def serve_game_pipe(self):
         """The game opens this pipe once the link is up."""
@@ -108,7 +141,7 @@ class Game(threading.Thread):
         pipe.send(cmd="ORVA_TG_GAME_INITIALIZE_INFO", initialize_info={
             "orva_ip": "127.0.0.1", "orva_port": 80, "game_id": self.game_id, "quota": 1024,
             "orva_id": int(ACCOUNT["orva_id"]), "hvb_id": int(ACCOUNT["pelmo_id"]),
-            "nick_name": ACCOUNT["nick_name"], "face_url": ACCOUNT["head_pic"],
+            "nick_name": ACCOUNT["nick_name"], "face_url": self.account["head_pic"],
             "platform_language": "en_US", "launch_command_line": "--from=client", **self.ticket()})
         report("game pipe", process=self.process)
         try:
@@ -219,6 +252,7 @@ def main():
             "--no-answers": "do not answer requests", "--twice": "answer each request twice",
             "--no-game-pipe": "do not open the second pipe, which says who plays"}.items():
         parser.add_argument(switch, action="store_true", help=meaning)
+    parser.add_argument("--ca-file", help="the authority of the login site")
     parser.add_argument("--servers", metavar="URL", default="http://127.0.0.1",
                         help="where the calls go that games cannot make themselves")
     options = parser.parse_args()

@@ -3,7 +3,7 @@
 
 The library is put into a folder of its own, with an "orva.cfg" that leads it to this platform.
 In the program's arguments, {library} is the library's path there, {folder} that folder, {web} the
-address of the platform's web server. Several platforms may run side by side.
+address of the platform's web server, {ca_file} the authority that vouches for it over https. Several platforms may run side by side.
 
 It fails when the program does, and when a ticket or a key is in the library's log.
 """
@@ -59,7 +59,7 @@ class Platform:
         self.ports = json.loads(line)
         self.web = f"http://127.0.0.1:{self.ports['port']}"
         self.write_settings(settings)
-        self.client = self.start("client.py", "--servers", self.web, stdout=subprocess.PIPE)
+        self.client = self.start("client.py", "--servers", self.web, "--ca-file", self.ports["ca_file"], stdout=subprocess.PIPE)
         self.client.stdout.readline()  # it is ready
         threading.Thread(target=self.client.stdout.read, daemon=True).start()
 
@@ -70,7 +70,7 @@ class Platform:
 
     def write_settings(self, settings):
         values = {"log.level": "1", "service.host": "127.0.0.1", "service.port": self.ports["port"],
-                  "service.ca_file": self.ports["ca_file"], "quality.endpoint": self.web + "/quality"}
+                  "service.ca_file": self.ports["ca_file"], "login.host": f"127.0.0.1:{self.ports['port']}", "quality.endpoint": self.web + "/quality"}
         carriers = self.ports["addresses"][1:]
         for number, carrier in enumerate(("dx", "lt", "yd", "cap")):
             values["addresses." + carrier] = ",".join(carriers[number::4])
@@ -83,7 +83,8 @@ class Platform:
         (self.folder / "orva.cfg").write_text(text)
 
     def run(self, command):
-        places = {"{library}": self.library, "{folder}": self.folder, "{web}": self.web}
+        places = {"{library}": self.library, "{folder}": self.folder, "{web}": self.web,
+                  "{ca_file}": self.ports["ca_file"]}
         for name, value in places.items():
             command = [part.replace(name, str(value)) for part in command]
         try:

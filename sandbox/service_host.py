@@ -21,6 +21,7 @@ from aiohttp import web
 from service import listen, pages
 from service.calls import Calls
 from service.control import Control
+from service.login import LoginSite
 from service.tickets import TicketOffice
 from service.wire import Schemas
 
@@ -30,9 +31,10 @@ LARGEST_REQUEST = 64 << 20
 
 def make_site():
     tickets = TicketOffice()
-    control = Control(tickets)
+    login = LoginSite(tickets)
+    control = Control(tickets, login)
     site = web.Application(middlewares=[control.watch], client_max_size=LARGEST_REQUEST)
-    site.add_routes(control.routes() + Calls(Schemas(SCHEMAS), tickets).routes() + pages.routes(control.reports))
+    site.add_routes(control.routes() + Calls(Schemas(SCHEMAS), tickets).routes() + pages.routes(control.reports) + login.routes())
     return site
 
 

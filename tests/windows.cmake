@@ -6,6 +6,12 @@ file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/pictures)
 orva_platform_test(windows --library $<TARGET_FILE:windows_test> -- xvfb-run -a -s "-screen 0 1280x800x24"
                    {library} {web} ${CMAKE_BINARY_DIR}/pictures)
 
+add_executable(login_test login_test.cpp)
+target_link_libraries(login_test PRIVATE orva_api GTest::gtest)
+orva_parts_beside(login_test ${CMAKE_CURRENT_BINARY_DIR})
+orva_platform_test(login --library $<TARGET_FILE:login_test> -- xvfb-run -a -s "-screen 0 1280x800x24"
+                   {library} {web} {ca_file} ${CMAKE_BINARY_DIR}/pictures)
+
 # Starts with parts missing. The program exports functions that are named as Lua's.
 add_executable(start_test start_test.cpp)
 target_link_libraries(start_test PRIVATE GTest::gtest ${CMAKE_DL_LIBS})

@@ -80,3 +80,20 @@ def query_player_is_banned(request, caller):
     answer = {"result": OK, "gameid": request["gameid"], "orvaid": request["orvaid"], "server_time": now,
               "player_banned_status": "kEnumPlayerBannedStatusYes" if banned else "kEnumPlayerBannedStatusNo"}
     return answer | ({"ban_end_time": now + 86400} if banned else {})
+
+
+@method("UserProfileServer.MarkUserStartedThirdpartyGamePlatform")
+def mark_user_started(request, caller):
+    return {"result": OK}
+
+
+@method("UserProfileServer.QueryThirdpartyGamePlatformUserProfile")
+def query_game_profile(request, caller):
+    asked = request["user_profile_list"][0]
+    name = NAMES.get(player_of(asked["hvbid"]), "Somebody")
+    return {"result": OK, "user_profile_list": [{"nick_name": f"{name} of {request['gameid']}"}]}
+
+
+@method("SessionKeeperServer.GetAuthSessionTicket")
+def get_auth_session_ticket(request, caller):
+    return {"result": OK, "ticket": f"session of {request['player']['orvaid']}"}

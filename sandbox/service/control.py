@@ -2,7 +2,7 @@
 
   GET  /sandbox/ticket?account=ID          the record of a new ticket: 331 bytes
   GET  /sandbox/ticket?player=ID&game=ID   the same for a game: 1,107 bytes
-  GET  /sandbox/secrets                    the tickets and keys so far, in hex: no log may tell them
+  GET  /sandbox/secrets                    the tickets, keys and logins so far, in hex: no log may tell them
   GET  /sandbox/requests                   what came in, oldest first, but for /sandbox itself
   GET  /sandbox/reports                    the quality reports
   POST /sandbox/faults                     how to misbehave from now on: a list of faults
@@ -106,8 +106,8 @@ FAULTS = {function.__name__: function for function in (
 # ---- the control interface -----------------------------------------------------------------------
 
 class Control:
-    def __init__(self, tickets):
-        self.tickets = tickets
+    def __init__(self, tickets, login):
+        self.tickets, self.login = tickets, login
         self.faults, self.requests, self.reports = [], [], []
 
     def routes(self):
@@ -123,7 +123,7 @@ class Control:
         return web.Response(body=self.tickets.issue(user, int(query.get("game", 0))).record())
 
     async def tell_secrets(self, request):
-        return web.json_response([secret.hex() for secret in self.tickets.secrets()])
+        return web.json_response([secret.hex() for secret in self.tickets.secrets() + self.login.secrets()])
 
     async def set_faults(self, request):
         faults = await request.json()

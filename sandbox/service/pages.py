@@ -6,12 +6,10 @@
   /web/server/unix_time    the time
   /web/wish_play?hvbid=ID  the games that an account wishes to play
   /quality                 takes quality reports
-  /web/index.html          where a player signs in
   /web/leave?to=ADDRESS    leads somewhere else
 """
 import asyncio
 import json
-import pathlib
 import struct
 import time
 import zlib
@@ -32,7 +30,6 @@ def make_picture(width, height):
 
 
 PICTURE = make_picture(320, 240)
-SITE = pathlib.Path(__file__).resolve().parent.parent / "site"
 
 
 async def picture(request):
@@ -60,10 +57,6 @@ async def slow(request):
 
 async def hang(request):
     await asyncio.sleep(3600)
-
-
-async def sign_in(request):
-    return web.FileResponse(SITE / "index.html")
 
 
 async def leave(request):
@@ -98,6 +91,6 @@ def routes(reports):
 
     return [web.get("/pictures/{name}.png", picture), web.get("/status/{code}", status),
             web.get("/cut", cut_page), web.get("/slow", slow), web.get("/hang", hang),
-            web.get("/web/index.html", sign_in), web.get("/web/leave", leave),
+            web.get("/web/leave", leave),
             web.get("/web/server/unix_time", unix_time), web.get("/web/wish_play", wish_play),
             web.post("/quality", quality)]

@@ -4,6 +4,7 @@
 
 #include "api/start_stop.h"
 #include "base/log.h"
+#include "core/sdk_global.h"
 #include "platform/process.h"
 
 namespace pelmo {
@@ -23,7 +24,8 @@ bool OrvaPlatformAPIImpl::OrvaInitialize(OrvaGameID game_id,
   ORVA_LOG(kTrace, "[OrvaPlatformAPIImpl]OrvaInitialize, game_id = {}", game_id);
   if (!StartWindows()) return false;
   ReadArguments(arguments);
-  StartServices(game_id, dev_mode_);
+  OrvaSDKGlobal::Instance().SetModes(dev_mode_, moc_mode_);
+  StartServices(game_id, factory_);
   return true;
 }
 

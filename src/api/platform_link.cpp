@@ -125,6 +125,9 @@ void ApplyInitializeInfo(const OrvaGameInitializeInfo& info) {
 /// Follows both: the client's link, and the pipes that it leads to.
 class GameLink : public PelmoReceiver, public INamedPipeListener {
  public:
+  explicit GameLink(std::shared_ptr<OrvaLoginHelperImpl> login_helper)
+      : login_helper_(std::move(login_helper)) {}
+
   void OnConnected() override { NamedPipeMgr::Instance().ReopenPipe(OwnPipe()); }
   void OnServerPush(const PelmoMessage&) override {}
   void OnDisconnected() override {}
@@ -146,7 +149,9 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
     if (pipe_id != OwnPipe()) return;
     switch (package.cmd()) {
       case ORVA_TG_GAME_INITIALIZE_INFO:
-        if (package.has_initialize_info()) ApplyInitializeInfo(package.initialize_info());
+        if (!package.has_initialize_info()) break;
+        login_helper_->OnPelmoUser(package.initialize_info().orva_id());
+        ApplyInitializeInfo(package.initialize_info());
         break;
       case ORVA_TG_UPDATE_PLATFORM_STATE:
         if (package.has_update_platform_state()) {
@@ -178,17 +183,22 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
       TellPlatformProgram(pipe_id, package);
     }
   }
+
+ private:
+  const std::shared_ptr<OrvaLoginHelperImpl> login_helper_;
 };
 
 }  // namespace
 
-void StartPlatformLink(OrvaGameID game_id, bool dev_mode) {
+void StartPlatformLink(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factory) {
   QueryProtocolMgrImpl::Instance().SetPartners(
       {.answer_relayed_call = [](uint32_t tag, const std::string& data, uint32_t result) {
         CsProtocolAdaptor::Instance().OnOrvaCsProtocolQueryTaskReponse(tag, data, result);
       }});
-  static const auto& link = *new std::shared_ptr<GameLink>(std::make_shared<GameLink>());
-  PelmoConnector::Instance().SetGame(game_id, dev_mode);
+  static const auto& link =
+      *new std::shared_ptr<GameLink>(std::make_shared<GameLink>(factory.login_helper()));
+  PelmoConnector::Instance().SetGame(game_id, OrvaSDKGlobal::Instance().IsDevMode());
+  PelmoConnector::Instance().AddReceiver(factory.login_helper());
   PelmoConnector::Instance().AddReceiver(link);
   NamedPipeMgr::Instance().AddListener(link);
   // A client that runs already hears of the game with the first frame.

@@ -68,9 +68,9 @@ bool StartWindows() {
   return GetQMFUI()->Init();
 }
 
-void StartServices(OrvaGameID game_id, bool dev_mode) {
-  StartPlatformLink(game_id, dev_mode);
-  OrvaUtilsImpl::Instance().SetWarningOutputAvailable(dev_mode);
+void StartServices(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factory) {
+  StartPlatformLink(game_id, factory);
+  OrvaUtilsImpl::Instance().SetWarningOutputAvailable(OrvaSDKGlobal::Instance().IsDevMode());
   OrvaSDKGlobal::Instance().SetOrvaSDKType(kGameSide);
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
 

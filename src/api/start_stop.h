@@ -1,13 +1,14 @@
 // Everything that the library starts, pumps and stops, in its order.
 #pragma once
 
+#include "api/platform_factory.h"
 #include "orva/id.h"
 
 namespace pelmo {
 
 void StartLog();
 bool StartWindows();
-void StartServices(OrvaGameID game_id, bool dev_mode);
+void StartServices(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factory);
 
 /// One frame's work, on the host's thread.
 void Pump();

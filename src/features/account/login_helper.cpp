@@ -3,6 +3,12 @@
 #include "account/player.h"
 #include "base/log.h"
 #include "core/common_info.h"
+#include "core/operation.h"
+#include "core/unnamed_results.h"
+#include "orva/callback_mgr.h"
+#include "orva/share/proto/cs/session_keeper_message.pb.h"
+#include "orva/share/proto/cs/user_profile_message.pb.h"
+#include "service/service_wrapper.h"
 
 namespace pelmo {
 
@@ -24,6 +30,83 @@ OrvaResult OrvaLoginHelperImpl::GetLoggedUserInfo(OrvaLoggedUserInfo* info) {
   return kSuccess;
 }
 
-std::string OrvaLoginHelperImpl::GetUsid() const { return GetPlayer().usid; }
+OrvaResult OrvaLoginHelperImpl::AsyncAcquirePlatformSessionTicket(const OrvaBaseString& user_data) {
+  ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]AsyncAcquirePlatformSessionTicket");
+  if (CurrentPlayer() == 0) return kFailure;
+  return PostOperation([tag = std::string(user_data)] {
+    ::orva::GetAuthSessionTicketRequest request;
+    request.mutable_player()->set_orvaid(CurrentPlayer());
+    request.mutable_player()->set_gameid(CurrentGame());
+    request.set_start_time(CommonInfo::Instance().GetIntValue(IntKey::kStartTime));
+    ::orva::GetAuthSessionTicketResponse response;
+    const bool answered = OrvaServiceWrapper(true).Request(
+        "SessionKeeperServer.GetAuthSessionTicket", request, &response);
+    auto event = NewEvent<OrvaAcquirePlatformSessionTicketResult>(tag);
+    event->session_ticket = response.ticket();
+    if (answered && response.result() == 0) event->result = kSuccess;
+    CallbackMgr::Instance().FireEvent(std::move(event));
+  });
+}
+
+OrvaResult OrvaLoginHelperImpl::AsyncRequestPlatformGameNickname(const OrvaGameID& game_id,
+                                                                 const OrvaBaseString& user_data) {
+  if (game_id == 0) {
+    return ORVA_FAIL(kErrorInvalidParam,
+                     "[OrvaLoginHelperImpl]AsyncRequestPlatformGameNickname game id is invalid");
+  }
+  return PostOperation([game_id, tag = std::string(user_data)] {
+    ::orva::QueryThirdpartyGamePlatformUserProfileRequest request;
+    request.set_gameid(game_id);
+    request.set_self_hvbid(CurrentAccount());
+    request.set_request_type(::orva::kRequestTypeFriendOnly);
+    request.add_user_profile_list()->set_hvbid(CurrentAccount());
+    ::orva::QueryThirdpartyGamePlatformUserProfileResponse response;
+    const bool answered = OrvaServiceWrapper().Request(
+        "UserProfileServer.QueryThirdpartyGamePlatformUserProfile", request, &response);
+
+    auto event = NewEvent<OrvaRequestPlatformGameNicknameResult>(tag);
+    event->platform_game_id = game_id;
+    event->platform_nickname = GetPlayer().name;
+    if (!answered) {
+      event->result = kErrorNetworkError;
+      ORVA_LOG(kError, "[OrvaLoginHelperImpl]AsyncRequestPlatformGameNickname request failed");
+    } else if (response.result() == 0 && response.user_profile_list_size() == 1) {
+      event->result = kSuccess;
+      event->game_nickname = response.user_profile_list(0).nick_name();
+    } else {
+      event->result = kBadReplyResult;
+      ORVA_LOG(kError, "[OrvaLoginHelperImpl]AsyncRequestPlatformGameNickname data wrong");
+    }
+    ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]AsyncRequestPlatformGameNickname finish");
+    CallbackMgr::Instance().FireEvent(std::move(event));
+  });
+}
+
+// The client
+
+void OrvaLoginHelperImpl::OnConnected() {
+  if (const auto waiter = connection_waiter_.Exchange(nullptr)) waiter(true);
+  AskPelmoUser();
+}
+
+void OrvaLoginHelperImpl::AskPelmoUser() {
+  const Chain chain = PromiseMakeShared();
+  chain->OnMainThread();
+  chain->Then([self = shared_from_this(), chain] { self->AsyncQueryUserInfoFromPelmo(chain); });
+  chain->Fail([self = shared_from_this()] { self->pelmo_user_.Set({}); });
+}
+
+void OrvaLoginHelperImpl::OnDisconnected() {
+  if (const auto waiter = connection_waiter_.Exchange(nullptr)) waiter(false);
+  Async_task_mgr::Instance().PostMainThreadTask([] { GetAccountSwitchWindow()->Close(); });
+  pelmo_user_.Set({});
+}
+
+void OrvaLoginHelperImpl::OnPelmoUser(OrvaID orva_id) {
+  const PelmoUser known = pelmo_user_.Get();
+  if (!known.is_known() || known.orva_id == orva_id) return;
+  pelmo_user_.Set({});
+  AskPelmoUser();
+}
 
 }  // namespace pelmo

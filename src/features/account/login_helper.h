@@ -1,19 +1,85 @@
-// Who is signed in, for the game. The player himself is kept in "account/player.h".
+// Signs players in and tells who plays. The player himself is kept in "account/player.h".
+//
+// A sign-in goes through the platform's client when that runs, else a person signs in on a page of
+// the login site. Both bring a login at that site, and it brings the player.
 #pragma once
 
+#include <atomic>
+#include <functional>
+#include <memory>
 #include <string>
 
+#include "account/login_challenge.h"
+#include "base/guarded.h"
+#include "link/pelmo_connector.h"
 #include "orva/login_helper.h"
+#include "tasks/promise.h"
+#include "ui/account_switch_window.h"
+#include "ui/login_window.h"
 
 namespace pelmo {
 
-class OrvaLoginHelperImpl final : public IOrvaLoginHelper {
+/// Who is signed in to the platform's client.
+struct PelmoUser {
+  uint64_t pelmo_id = 0;
+  OrvaID orva_id = 0;
+  std::string nickname;
+  std::string avatar;
+
+  bool is_known() const { return pelmo_id != 0 || orva_id != 0; }
+};
+
+class OrvaLoginHelperImpl final : public IOrvaLoginHelper,
+                                  public PelmoReceiver,
+                                  public std::enable_shared_from_this<OrvaLoginHelperImpl> {
  public:
+  /// Under which number the platform lists the running game; 0 when it does not. Blocks.
+  using FindPlatformGame = std::function<OrvaGameID()>;
+  void SetFindPlatformGame(FindPlatformGame find) { find_platform_game_ = std::move(find); }
+
+  OrvaResult AsyncPelmoLogin(const uint32_t& option, const OrvaBaseString& user_data) override;
   OrvaResult GetLoggedUserID(OrvaID* orva_id) override;
   OrvaResult GetLoggedUserInfo(OrvaLoggedUserInfo* info) override;
+  OrvaResult AsyncAcquirePlatformSessionTicket(const OrvaBaseString& user_data) override;
+  OrvaResult IsAccountSameAsPelmo(bool* same) override;
+  OrvaResult AsyncSwitchAccount(const OrvaBaseString& user_data) override;
+  OrvaResult AsyncRequestPlatformGameNickname(const OrvaGameID& game_id,
+                                              const OrvaBaseString& user_data) override;
 
-  /// Of the player's login at the platform's web site; empty without one.
-  std::string GetUsid() const;
+  void OnConnected() override;
+  void OnServerPush(const PelmoMessage&) override {}
+  void OnDisconnected() override;
+  /// The client tells who its user is now. When that is somebody else, it is asked for him anew.
+  void OnPelmoUser(OrvaID orva_id);
+
+ private:
+  using Chain = std::shared_ptr<Promise>;
+  /// The login at the site that a run brings, for its later steps.
+  using Usid = std::shared_ptr<std::string>;
+
+  void AskPelmoUser();
+
+  // login_run.cpp
+  void CheckCouldQuickLogin(const Chain& run, const std::shared_ptr<bool>& could);
+  void AsyncShowLoginWindow(const Chain& run, const Usid& usid);
+  void AddSignIn(const Chain& run, const Usid& usid);
+  void OnLoginFinished(OrvaResult result, const std::string& user_data);
+
+  // quick_login.cpp
+  void AsyncQuickLogin(bool asks_player, const Chain& run, const Usid& usid);
+  void AsyncQueryUserInfoFromPelmo(const Chain& chain);
+  void AsyncShowQuickLoginWindow(const Chain& chain);
+  void AsyncSendLoginLocationUrlToPelmo(const Chain& chain,
+                                        const std::shared_ptr<QuickLoginStepData>& data);
+
+  // account_switch.cpp
+  void AsyncAccountSwitchWindow(const Chain& run);
+  void OnAccountSwitchResult(OrvaResult result, const std::string& user_data);
+
+  std::atomic<bool> is_busy_ = false;  // with a sign-in or a switch
+  FindPlatformGame find_platform_game_ = [] { return OrvaGameID{0}; };
+  Guarded<PelmoUser> pelmo_user_;
+  Guarded<std::function<void(bool)>> connection_waiter_;  // of a run that waits for the client
 };
 
 }  // namespace pelmo

@@ -52,7 +52,7 @@ TEST(Player, LeavesNothingToTheNextOne) {
   EXPECT_EQ(CurrentPlayer(), 700002u);
   EXPECT_EQ(CurrentAccount(), 0u);
   for (const auto& [key, text] : texts) EXPECT_EQ(Text(key), "");
-  EXPECT_EQ(OrvaLoginHelperImpl().GetUsid(), "");
+  EXPECT_EQ(GetPlayer().usid, "");
   EXPECT_EQ(KeyInUse(), 0u);
   OrvaServiceGameTicket ticket;
   for (OrvaGameID game : {kGame, kOtherGame}) {

@@ -27,6 +27,12 @@ class Guarded {
     std::swap(value_, value);
   }
 
+  /// Answers the old value.
+  T Exchange(T value) {
+    std::lock_guard lock(lock_);
+    return std::exchange(value_, std::move(value));
+  }
+
   /// Calls `use` with the value, under the lock. It must not call anybody who may come back here.
   template <typename Use>
   auto With(Use&& use) {

@@ -28,6 +28,11 @@ void OrvaSDKGlobal::SetOrvaSDKType(uint32_t type) {
   sdk_type_ = type;
 }
 
+void OrvaSDKGlobal::SetModes(bool dev_mode, bool moc_mode) {
+  dev_mode_ = dev_mode;
+  moc_mode_ = moc_mode;
+}
+
 void OrvaSDKGlobal::SetPlatformSystemState(uint32_t state) {
   ORVA_LOG(kTrace, "[OrvaSDKGlobal]SetPlatformSystemState, state = [{}]", state);
   platform_state_ = state;

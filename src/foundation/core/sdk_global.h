@@ -54,6 +54,10 @@ class OrvaSDKGlobal {
   uint32_t GetOrvaSDKType() const { return sdk_type_; }  // 0 before the start
   void SetPlatformSystemState(uint32_t state);
   uint32_t GetPlatformSystemState() const { return platform_state_; }
+  /// How the game was started: by its developers, or against a platform of their own.
+  void SetModes(bool dev_mode, bool moc_mode);
+  bool IsDevMode() const { return dev_mode_; }
+  bool IsMocMode() const { return moc_mode_; }
   bool IsPlatformOffline() const { return platform_state_ == kPlatformOffline; }
 
   /// The processes of a game, as the platform side knows them. An empty list forgets the game.
@@ -82,6 +86,8 @@ class OrvaSDKGlobal {
 
  private:
   std::atomic<uint32_t> sdk_type_ = 0;
+  std::atomic<bool> dev_mode_ = false;
+  std::atomic<bool> moc_mode_ = false;
   std::atomic<uint32_t> platform_state_ = kPlatformOnline;
 
   mutable std::mutex lock_;

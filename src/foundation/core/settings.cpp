@@ -20,6 +20,10 @@ constexpr struct Row {
 #undef ORVA_SETTING
 };
 
+std::string SettingsFile() {
+  return Common::GetPathDirectory(platform::LibraryPath()) + "orva.cfg";
+}
+
 }  // namespace
 
 std::vector<std::string> ReadSettings(const platform::PathText& file) {
@@ -31,14 +35,18 @@ std::vector<std::string> ReadSettings(const platform::PathText& file) {
 }
 
 const std::string& SettingText(Setting setting) {
-  static const auto& values = *new std::vector<std::string>(
-      ReadSettings(Common::GetPathDirectory(platform::LibraryPath()) + "orva.cfg"));
+  static const auto& values = *new std::vector<std::string>(ReadSettings(SettingsFile()));
   return values[static_cast<size_t>(setting)];
 }
 
 int32_t SettingInt(Setting setting) {
   const int32_t fallback = platform::IniInt(kRows[static_cast<size_t>(setting)].fallback, 0);
   return platform::IniInt(SettingText(setting), fallback);
+}
+
+std::string GameSettingText(uint64_t game_id, const char* key) {
+  const std::string section = "game " + std::to_string(game_id);
+  return platform::ReadIniText(SettingsFile(), section, key).value_or("");
 }
 
 std::vector<std::string> SettingList(Setting setting) {

@@ -24,6 +24,9 @@ int32_t SettingInt(Setting setting);
 /// The parts of a value between commas, without empty ones.
 std::vector<std::string> SettingList(Setting setting);
 
+/// What "orva.cfg" says of one game, in the section "game ID". Empty when it says nothing.
+std::string GameSettingText(uint64_t game_id, const char* key);
+
 /// All values, in the order of the table.
 std::vector<std::string> ReadSettings(const platform::PathText& file);
 

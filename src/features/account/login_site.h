@@ -1,0 +1,25 @@
+// The platform's web site where players sign in.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "http/http_client.h"
+
+namespace pelmo {
+
+/// "https://HOST" and the path with its query.
+std::string LoginSiteUrl(std::string_view path);
+
+/// The cookie that tells the site who asks.
+std::string UsidCookie(const std::string& usid);
+
+/// What "name=" has in a text of cookies, up to the next ";". Nothing is different from empty.
+bool FindCookie(const std::string& cookies, std::string_view name, std::string* value);
+
+/// The last of the header lines that begin with one of the names. Empty when there is none.
+std::string LastHeader(const std::vector<std::string>& lines,
+                       std::initializer_list<std::string_view> names);
+
+}  // namespace pelmo

@@ -1,0 +1,170 @@
+// A game whose player signs in: on a page of the login site, and through the platform's client.
+//
+//   login_test WEB CA_FILE [FOLDER FOR PICTURES]
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <thread>
+
+#include "core/common_info.h"
+#include "link/link_testing.h"
+#include "orva/platform.h"
+
+namespace pelmo {
+namespace {
+
+std::string web, ca_file, pictures;
+
+bool FireUntil(const std::function<bool()>& done) { return PumpUntil(done, OrvaFireEvents); }
+
+/// A person who waits for a window of that title and then does something.
+class Person {
+ public:
+  Person(const std::string& title, const std::string& action)
+      : thread_([command = "for i in $(seq 300); do if xdotool search --onlyvisible --name '^" +
+                           title + "$' > /dev/null 2>&1; then sleep 0.2; " + action +
+                           "; exit; fi; sleep 0.1; done; exit 1",
+                 this] { done_ = std::system(command.c_str()) == 0; }) {}
+  ~Person() {
+    thread_.join();
+    EXPECT_TRUE(done_);
+  }
+
+ private:
+  std::atomic<bool> done_ = false;
+  std::thread thread_;
+};
+
+std::string Picture(const std::string& name) {
+  return pictures.empty() ? "" : "import -window root '" + pictures + "/" + name + ".png'; ";
+}
+
+/// What came for each identifier: result, player and text of the caller.
+struct Events final : IOrvaEvent {
+  Events() {
+    for (uint32_t id : kIds) OrvaRegisterEvent(id, this);
+  }
+  ~Events() {
+    for (uint32_t id : kIds) OrvaUnregisterEvent(id, this);
+  }
+  void OnOrvaEvent(uint32_t event_id, EventBase* event) override {
+    heard[event_id] += std::to_string(event->result) + " " + std::to_string(event->player) + " " +
+                       event->user_data.text() + "; ";
+    if (event_id == kOrvaAcquirePlatformSessionTicketResult) {
+      ticket = static_cast<OrvaAcquirePlatformSessionTicketResult*>(event)->session_ticket.text();
+    }
+    if (event_id == kOrvaRequestPlatformGameNicknameResult) {
+      nickname = static_cast<OrvaRequestPlatformGameNicknameResult*>(event)->game_nickname.text();
+    }
+  }
+  /// The next event, once it has come.
+  std::string Next(uint32_t event_id) {
+    EXPECT_TRUE(FireUntil([&] { return heard.count(event_id) > 0; })) << event_id;
+    const std::string text = heard[event_id];
+    heard.erase(event_id);
+    return text;
+  }
+
+  static constexpr uint32_t kIds[] = {kOrvaLoginResult, kOrvaAcquirePlatformSessionTicketResult,
+                                      kOrvaLoginSwitchResult,
+                                      kOrvaRequestPlatformGameNicknameResult};
+  std::map<uint32_t, std::string> heard;
+  std::string ticket, nickname;
+};
+
+IOrvaLoginHelper& Helper() { return *OrvaPlatformFactory()->LoginHelper(); }
+
+std::string PlayerName() {
+  OrvaLoggedUserInfo info;
+  return Helper().GetLoggedUserInfo(&info) == kSuccess ? info.nickname.text() : "nobody";
+}
+
+constexpr char kCancelled[] = "1010001 ";
+
+/// One process, one player after the other.
+TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
+  Events events;
+  EXPECT_EQ(PlayerName(), "nobody");
+  EXPECT_EQ(Helper().AsyncAcquirePlatformSessionTicket("early"), kFailure);
+
+  // Without the client: the page of the login site. It may be closed, and takes no wrong password.
+  {
+    EXPECT_EQ(Helper().AsyncPelmoLogin(0, "closed"), kSuccess);
+    EXPECT_EQ(Helper().AsyncPelmoLogin(0, "second"), kFailure);
+    const Person person("Sign in to Pelmo", "xdotool key Escape");
+    EXPECT_EQ(events.Next(kOrvaLoginResult), "1010001 0 closed; ");
+  }
+  {
+    EXPECT_EQ(Helper().AsyncPelmoLogin(0, "password"), kSuccess);
+    const Person wrong("Sign in to Pelmo",
+                       "xdotool type Chlo; xdotool key Tab; xdotool type x; "
+                       "xdotool key Return");
+    const Person right("Try again",
+                       "xdotool key shift+Tab; xdotool key ctrl+a; sleep 0.3; xdotool type Björn; "
+                       "xdotool key Tab; xdotool type björn1; sleep 0.2; " +
+                           Picture("login") + "xdotool key Return");
+    EXPECT_EQ(events.Next(kOrvaLoginResult), "0 700002 password; ");
+  }
+  EXPECT_EQ(PlayerName(), "Björn");
+  EXPECT_EQ(CurrentAccount(), 900002u);
+
+  EXPECT_EQ(Helper().AsyncAcquirePlatformSessionTicket("ticket"), kSuccess);
+  EXPECT_EQ(events.Next(kOrvaAcquirePlatformSessionTicketResult), "0 700002 ticket; ");
+  EXPECT_EQ(events.ticket, "session of 700002");
+  EXPECT_EQ(Helper().AsyncRequestPlatformGameNickname(7, "name"), kSuccess);
+  EXPECT_EQ(events.Next(kOrvaRequestPlatformGameNicknameResult), "0 700002 name; ");
+  EXPECT_EQ(events.nickname, "Björn of 7");
+  EXPECT_EQ(Helper().IsAccountSameAsPelmo(nullptr), kFailure);
+
+  // The client comes, with Ada.
+  const auto client = std::make_unique<Program>(
+      "'" ORVA_SANDBOX "/client.py' --until-input-ends --servers " + web + " --ca-file " + ca_file);
+  bool same = true;
+  ASSERT_TRUE(FireUntil([&] { return Helper().IsAccountSameAsPelmo(&same) == kSuccess; }));
+  EXPECT_FALSE(same);
+  EXPECT_EQ(PlayerName(), "Björn");
+  {
+    EXPECT_EQ(Helper().AsyncSwitchAccount("no"), kSuccess);
+    EXPECT_EQ(Helper().AsyncPelmoLogin(0, "meanwhile"), kFailure);
+    const Person person("Switch account", "xdotool key Escape");
+    EXPECT_EQ(events.Next(kOrvaLoginSwitchResult), "1010001 700002 no; ");
+  }
+  {
+    EXPECT_EQ(Helper().AsyncSwitchAccount("yes"), kSuccess);
+    const Person person("Switch account", Picture("switch") + "xdotool key Return");
+    EXPECT_EQ(events.Next(kOrvaLoginSwitchResult), "0 700001 yes; ");
+  }
+  EXPECT_EQ(PlayerName(), "Ada");
+  EXPECT_EQ(CurrentAccount(), 900001u);
+  EXPECT_EQ(Helper().IsAccountSameAsPelmo(&same), kSuccess);
+  EXPECT_TRUE(same);
+
+  // With the client a yes is enough.
+  {
+    EXPECT_EQ(Helper().AsyncPelmoLogin(0, "quick"), kSuccess);
+    const Person person("Welcome back", Picture("quick-login") + "xdotool key Return");
+    EXPECT_EQ(events.Next(kOrvaLoginResult), "0 700001 quick; ");
+  }
+  EXPECT_TRUE(events.heard.empty());
+}
+
+}  // namespace
+}  // namespace pelmo
+
+int main(int argc, char** argv) {
+  testing::InitGoogleTest(&argc, argv);
+  pelmo::web = argv[1];
+  pelmo::ca_file = argv[2];
+  if (argc > 3) pelmo::pictures = argv[3];
+  pelmo::OrvaArray<pelmo::OrvaBaseString> arguments;
+  arguments.PushBack("--orva_dev_mode");
+  if (!OrvaInitialize(2000123, arguments)) return 1;
+  const int status = RUN_ALL_TESTS();
+  OrvaFinalize();
+  return status;
+}
