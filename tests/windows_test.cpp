@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cstdio>
 #include <cstdlib>
 #include <functional>
 #include <optional>
@@ -12,6 +13,7 @@
 
 #include "orva/platform.h"
 #include "platform/process.h"
+#include "platform/screen.h"
 #include "tasks/task_testing.h"
 #include "ui/account_switch_window.h"
 #include "ui/login_window.h"
@@ -124,6 +126,43 @@ TEST(AccountSwitchWindow, SaysNoWhenTheLibraryClosesIt) {
   EXPECT_TRUE(GetAccountSwitchWindow()->Close());
   ASSERT_TRUE(result.has_value());
   EXPECT_FALSE(result->confirmed);
+}
+
+std::string OutputOf(const std::string& command) {
+  std::string output;
+  FILE* pipe = popen(command.c_str(), "r");
+  for (int c; (c = std::fgetc(pipe)) != EOF;) output += static_cast<char>(c);
+  pclose(pipe);
+  return output;
+}
+
+/// The X11 number of a dialog, once it is on the screen.
+uint64_t WindowOf(const char16_t* dialog) {
+  const auto window = [=] {
+    Vandu::IUILib* lib = GetQMFUI()->GetUILib();
+    Vandu::IControl* control =
+        lib->GetControlPtr(static_cast<int32_t>(lib->GetControlID(dialog, 0)));
+    return control != nullptr ? static_cast<uint64_t>(control->GetHwnd()) : 0;
+  };
+  EXPECT_TRUE(FireUntil([&] { return window() != 0; }));
+  return window();
+}
+
+TEST(Windows, CanBePutIntoAnotherOne) {
+  constexpr uint32_t kAccountSwitch = 1002;
+  GetLoginWindow()->Navigate(web + "/web/index.html", nullptr);
+  const uint64_t outer = WindowOf(u"login");
+  GetAccountSwitchWindow()->Show({"Ming", ""}, nullptr);
+  const uint64_t inner = WindowOf(u"account_switch");
+  EXPECT_TRUE(platform::IsScreenWindow(inner));
+  GetQMFUI()->SetControlParent(kAccountSwitch, static_cast<Vandu::HWND>(outer), {10, 20, 430, 320});
+  EXPECT_TRUE(FireUntil([&] {
+    return OutputOf("xwininfo -children -id " + std::to_string(outer)).find("420x300+10+20") !=
+           std::string::npos;
+  }));
+  GetAccountSwitchWindow()->Close();
+  EXPECT_TRUE(FireUntil([&] { return !platform::IsScreenWindow(inner); }));
+  EXPECT_FALSE(platform::IsScreenWindow(0xFFFFFFFFFF));
 }
 
 }  // namespace

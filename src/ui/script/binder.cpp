@@ -39,6 +39,20 @@ bool Check(lua_State* lua, int at, const Argument& argument, bool optional, tolu
   return false;
 }
 
+/// Most arguments are what they should be, and that can be seen without a look at the type's name.
+bool IsPlainly(lua_State* lua, int at, const Argument& argument) {
+  switch (argument.kind) {
+    case Argument::kNumber:
+      return lua_type(lua, at) == LUA_TNUMBER;
+    case Argument::kText:
+      return lua_type(lua, at) == LUA_TSTRING;
+    case Argument::kTruth:
+      return lua_type(lua, at) == LUA_TBOOLEAN;
+    default:
+      return false;
+  }
+}
+
 bool CheckAll(lua_State* lua, const Operation& operation, tolua_Error* error) {
   if (operation.self != nullptr && tolua_isusertype(lua, 1, operation.self, 0, error) == 0) {
     return false;
@@ -46,7 +60,8 @@ bool CheckAll(lua_State* lua, const Operation& operation, tolua_Error* error) {
   const int first = operation.first_argument();
   for (int i = 0; i < operation.argument_count; ++i) {
     const bool optional = i >= operation.argument_count - operation.default_count;
-    if (!Check(lua, first + i, operation.arguments[static_cast<size_t>(i)], optional, error)) {
+    const Argument& argument = operation.arguments[static_cast<size_t>(i)];
+    if (!IsPlainly(lua, first + i, argument) && !Check(lua, first + i, argument, optional, error)) {
       return false;
     }
   }
