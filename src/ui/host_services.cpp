@@ -112,15 +112,7 @@ Vandu::IUIScriptManager* QMFUISetting::QueryScriptManager() {
   return script_manager_;
 }
 
-Vandu::ICommonFileSys* QMFUISetting::QueryFileSys() {
-  ScopedCriticalSection lock(lock_);
-  if (file_sys_ == nullptr) file_sys_ = new QMFUIFileSys;
-  return file_sys_;
-}
-
-void QMFUISetting::ReleaseArchive() {
-  ScopedCriticalSection lock(lock_);
-  if (file_sys_ != nullptr) file_sys_->ReleaseArchive();
-}
+Vandu::ICommonFileSys* QMFUISetting::QueryFileSys() { return TheOne<QMFUIFileSys>(); }
+void QMFUISetting::ReleaseArchive() { TheOne<QMFUIFileSys>()->ReleaseArchive(); }
 
 }  // namespace pelmo

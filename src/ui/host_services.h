@@ -30,7 +30,6 @@ class QMFUISetting final : public Vandu::ISetting {
  private:
   CriticalSectionLock lock_;  // making one service may ask for another
   Vandu::IUIScriptManager* script_manager_ = nullptr;
-  QMFUIFileSys* file_sys_ = nullptr;
 };
 
 }  // namespace pelmo
