@@ -37,7 +37,7 @@ build() {
   else
     say "Building in $folder, which takes some minutes the first time"
     mkdir -p "$folder"
-    cmake -S . -B "$folder" -G Ninja "$@" > "$log" 2>&1 ||
+    cmake -S . -B "$folder" -G Ninja -DCMAKE_COMPILE_WARNING_AS_ERROR=ON "$@" > "$log" 2>&1 ||
       { tail -20 "$log"; fail "CMake found a problem ($log)"; }
   fi
   # The schemas are kept as they are, with imports that they do not need.

@@ -12,6 +12,11 @@ namespace pelmo {
 
 /// An array of characters whose last element is the zero. So `count()` is `length() + 1`.
 class OrvaBaseString : public OrvaArray<char> {
+  template <class Text>
+  using IfText = std::enable_if_t<std::is_convertible_v<const Text&, std::string_view>>;
+  template <class Text>
+  using IfOtherText = std::enable_if_t<!std::is_same_v<Text, OrvaBaseString>, IfText<Text>>;
+
  public:
   OrvaBaseString() { PushBack('\0'); }
   OrvaBaseString(const char* text) : OrvaBaseString(View(text)) {}
@@ -54,10 +59,21 @@ class OrvaBaseString : public OrvaArray<char> {
     return order != 0 ? order : static_cast<std::int32_t>(a.length() - b.length());
   }
   /// With everything that can be read as a std::string_view.
-  template <class Text,
-            class = std::enable_if_t<std::is_convertible_v<const Text&, std::string_view>>>
+  template <class Text, class = IfText<Text>>
   friend bool operator==(const OrvaBaseString& a, const Text& b) {
     return std::string_view(a) == std::string_view(b);
+  }
+  template <class Text, class = IfText<Text>>
+  friend bool operator!=(const OrvaBaseString& a, const Text& b) {
+    return !(a == b);
+  }
+  template <class Text, class = IfOtherText<Text>>
+  friend bool operator==(const Text& a, const OrvaBaseString& b) {
+    return b == a;
+  }
+  template <class Text, class = IfOtherText<Text>>
+  friend bool operator!=(const Text& a, const OrvaBaseString& b) {
+    return !(b == a);
   }
 
  private:

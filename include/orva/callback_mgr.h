@@ -37,11 +37,13 @@ class ICallbackMgr {
   virtual std::uint32_t NextTag() = 0;
 
   /// Handlers of one identifier are called in the order of their addresses. Once RemoveCallback
-  /// has returned, the handler is not called any more.
+  /// has returned, the handler is not called any more: on another thread it waits for a call of
+  /// that handler that is under way.
   virtual void AddCallback(std::uint32_t event_id, IOrvaEvent* handler) = 0;
   virtual void RemoveCallback(std::uint32_t event_id, IOrvaEvent* handler) = 0;
 
-  /// The handler of a tag gets one result and is forgotten. The result may come first.
+  /// The handler of a tag gets one result and is forgotten. The result may come first, but what
+  /// nobody waits for is gone with the next delivery.
   virtual void AddCallResult(std::uint32_t event_id, IOrvaCallResult* handler,
                              std::uint32_t tag) = 0;
   virtual void RemoveCallResult(std::uint32_t event_id, IOrvaCallResult* handler,

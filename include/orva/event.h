@@ -19,7 +19,8 @@
 
 namespace pelmo {
 
-/// An event lives until its last handler has returned: copy what you keep.
+/// An event lives until its last handler has returned: copy what you keep. Events of plain web
+/// requests name neither player nor game.
 struct EventBase {
   virtual ~EventBase() = default;
   virtual std::uint32_t GetEventId() const = 0;

@@ -27,8 +27,8 @@ class IOrvaPlatformUtils {
   ~IOrvaPlatformUtils() = default;
 };
 
-/// Hands out the platform's helpers. They belong to the library: never delete them, and do not
-/// use them after `OrvaFinalize`, from when on the factory returns null.
+/// Hands out the platform's helpers. They belong to the library: never delete them. After
+/// `OrvaFinalize` the factory returns null; a helper that a game has kept may still be called.
 class IOrvaPlatformFactory {
  public:
   virtual IOrvaLoginHelper* LoginHelper() = 0;

@@ -66,7 +66,7 @@ struct PlayerPersonalInfo {
   OrvaBaseString email_address;
 };
 
-/// Answers `AsyncGetPlayersInfo`.
+/// Answers `AsyncGetPlayersInfo`, for the player and the game that it was called with.
 struct OrvaUsersInfoData : OrvaEvent<kOrvaUsersInfoData> {
   OrvaArray<PlayerPersonalInfo> user_info_list;
 };

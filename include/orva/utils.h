@@ -51,32 +51,34 @@ class IOrvaUtils {
   /// Seconds since 1970; the machine's own time until the server's is known.
   virtual std::uint32_t GetTimeFromServer() = 0;
 
-  /// Loads a picture from a file or a web address, scaled unless a size is 0. The pixels come as an
-  /// `OrvaGetImageDataResult`.
+  /// Loads a picture from a file or a web address, and scales it; a width or height of 0 keeps the
+  /// picture's own. The pixels come as an `OrvaGetImageDataResult`.
   virtual OrvaResult AsyncGetImageData(const OrvaBaseString& image_path,
                                        std::uint32_t scale_to_width, std::uint32_t scale_to_height,
                                        const OrvaBaseString& user_data) = 0;
 
   virtual void GetResultText(OrvaResult result, OrvaBaseString* text) = 0;
 
-  /// May ask the platform's servers, and then takes as long as they do.
+  /// For texts of up to 16,383 bytes. Asks the platform's servers, and takes as long as they do.
+  /// When they cannot be reached, every text is clean.
   virtual OrvaResult DirtyWordsFilter(const OrvaBaseString& text, bool replace_sensitive,
                                       OrvaDirtyWordsResult* result) = 0;
 
   /// Always 1.
   virtual std::uint32_t GetFixedValue() = 0;
 
-  /// Type 1: the command line with which the platform launched this game. Type 2: launches the
-  /// game's dedicated server, and answers how it was started.
+  /// Type 1: the command line with which the platform launched this game. Type 2: gets ready for a
+  /// dedicated server of the game, which the game then starts with these parameters.
   virtual OrvaResult GetLaunchAppParameters(std::uint32_t app_type, OrvaBaseString* parameters) = 0;
 
   /// Such as "zh_CN".
   virtual OrvaResult GetPlatformLanguageCode(OrvaBaseString* language_code) = 0;
 
-  /// Refused until the platform's client has allowed it.
+  /// Always refused at present: it takes a crash reporter, and the library has none.
   virtual OrvaResult RegisterCrashCallback(OrvaCrashCallback callback) = 0;
   virtual OrvaResult ClearCrashCallback() = 0;
-  /// Warnings of wrong calls come only to a game that was started with "--orva_dev_mode".
+  /// Only a game that was started with "--orva_dev_mode" or "--orva_debug_mode" is warned of wrong
+  /// calls.
   virtual OrvaResult SetWarningMessageCallback(OrvaWarningCallback callback) = 0;
 
   /// Asks the platform's servers the first time, and then takes as long as they do.

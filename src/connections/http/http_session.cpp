@@ -8,13 +8,13 @@
 #include "base/log.h"
 #include "base/redact.h"
 #include "codec/url.h"
+#include "core/operation.h"
 #include "core/sdk_global.h"
 #include "core/unnamed_results.h"
 #include "http/http_client.h"
 #include "http/http_response.h"
 #include "http/transfer.h"
 #include "orva/callback_mgr.h"
-#include "tasks/task.h"
 
 namespace pelmo {
 namespace {
@@ -109,10 +109,9 @@ class OrvaHttpSession final : public IOrvaHttpSession {
     ORVA_LOG(kTrace, "[OrvaHttpSession][AsyncSendHttpSessionRequest] url:{},user_data:{},",
              Redact(url), user_data.text());
     if (OrvaSDKGlobal::Instance().IsPlatformOffline()) return kPlatformOfflineResult;
-    PostAsyncTask([request = MakeRequest(std::string(url)), tag = std::string(user_data)] {
+    return PostOperation([request = MakeRequest(std::string(url)), tag = std::string(user_data)] {
       DoSendHttpSessionRequest(request, tag);
     });
-    return kSuccess;
   }
 
  private:

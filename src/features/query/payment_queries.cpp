@@ -8,6 +8,7 @@
 #include "base/redact.h"
 #include "codec/json.h"
 #include "query/query_protocol_mgr.h"
+#include "tasks/stop.h"
 
 namespace pelmo {
 namespace {
@@ -87,6 +88,7 @@ uint32_t QueryProtocolMgrImpl::QueryOrderStatus(const char* json_param) {
 uint32_t QueryProtocolMgrImpl::AskPayment(const char* operation, uint32_t event_id,
                                           PendingRequests* pending,
                                           const std::function<bool(uint32_t tag)>& send) {
+  if (IsStopping()) return 0;
   CallbackMgr& callbacks = CallbackMgr::Instance();
   const uint32_t payment_tag = callbacks.NextTag();
   const uint32_t tag = callbacks.NextTag();

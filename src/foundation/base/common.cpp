@@ -17,25 +17,20 @@
 namespace pelmo::Common {
 
 bool GetFileVersion(const PathText& path, std::string* version) {
-  if (!version) {
-    ORVA_LOG(kError, "[Common][GetFileVersion]Input param is NULL");
-    return false;
-  }
+  if (!version) return ORVA_FAIL(false, "[Common][GetFileVersion]Input param is NULL");
   const auto numbers = platform::FileVersion(path);
   if (!numbers) {
-    ORVA_LOG(kError, "[Common][GetFileVersion]GetFileVersionInfoSizeW return 0, code = {}",
-             platform::LastError());
-    return false;
+    return ORVA_FAIL(false, "[Common][GetFileVersion]GetFileVersionInfoSizeW return 0, code = {}",
+                     platform::LastError());
   }
   *version = fmt::format("{}", fmt::join(*numbers, "."));
   return true;
 }
 
 bool GetCurrentModuleVersion(std::string* version) {
-  std::string path;
-  if (GetCurrentModulePath(&path)) return GetFileVersion(path, version);
-  ORVA_LOG(kError, "[Common][GetCurrentModuleVersion]Can not get current module path");
-  return false;
+  const std::string path = GetModulePathPart(kLibraryFile);
+  if (!path.empty()) return GetFileVersion(path, version);
+  return ORVA_FAIL(false, "[Common][GetCurrentModuleVersion]Can not get current module path");
 }
 
 bool VersionStringToU64(std::string_view version, uint64_t* number) {
@@ -80,11 +75,7 @@ void ReplaceAll(std::string* text, std::string_view from, std::string_view to) {
 }
 
 bool HasNoOrvaPrefix(const char* text) {
-  if (!text) return false;
-  for (char c : std::string_view("orva")) {
-    if (platform::LowerAscii(*text++) != c) return true;
-  }
-  return false;
+  return text && !platform::SameName(std::string_view(text).substr(0, 4), "orva");
 }
 
 bool FormatU64(char* buffer, size_t capacity, uint64_t number) {
@@ -96,9 +87,7 @@ bool FormatU64(char* buffer, size_t capacity, uint64_t number) {
 
 bool StringToU64(std::string_view text, uint64_t* number) {
   const auto read = ReadLeadingNumber(text);
-  if (!read || read->too_large || !platform::Trim(read->rest).empty()) {
-    return false;
-  }
+  if (!read || read->too_large || !platform::Trim(read->rest).empty()) return false;
   *number = read->value;
   return true;
 }

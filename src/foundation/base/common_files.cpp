@@ -136,9 +136,9 @@ bool DeleteEntry(const std::string& path, const FileInfo& entry, bool remove_fol
   if (is_plain && entry.is_folder() && !IsLink(entry)) {
     return DeleteDirAndFile(path, remove_folder, go_on_after_errors);
   }
-  if (is_plain && platform::DeleteFile(path)) return true;
-  ORVA_LOG(kError, "[Common][DeleteDirAndFile]Del file {} failed with {}", path, LastError());
-  return false;
+  return (is_plain && platform::DeleteFile(path)) ||
+         ORVA_FAIL(false, "[Common][DeleteDirAndFile]Del file {} failed with {}", path,
+                   LastError());
 }
 
 }  // namespace
@@ -151,12 +151,11 @@ bool CreateDirectoryRecursively(const PathText& folder) {
   const std::string& path = folder.utf8();
   if (path.empty()) return false;
   if (const auto info = platform::GetFileInfo(path)) {
-    if (info->is_folder()) return true;
-    ORVA_LOG(kError,
-             "[Common][CreateDirectoryRecursively]Could not create directory {}, already exist "
-             "item with attr {:X}",
-             path, info->attributes);
-    return false;
+    return info->is_folder() ||
+           ORVA_FAIL(false,
+                     "[Common][CreateDirectoryRecursively]Could not create directory {}, already "
+                     "exist item with attr {:X}",
+                     path, info->attributes);
   }
   std::string part = path;
   bool made = MakeFolder(part);  // mostly only the last level is missing
@@ -169,12 +168,11 @@ bool CreateDirectoryRecursively(const PathText& folder) {
       made = platform::FolderExists(part) || MakeFolder(part);
     } while (made && end < path.size());
   }
-  if (!made) {
-    ORVA_LOG(kError,
-             "[Common][CreateDirectoryRecursively]Could not create directory {} with last error {}",
-             part, LastError());
-  }
-  return made;
+  return made ||
+         ORVA_FAIL(false,
+                   "[Common][CreateDirectoryRecursively]Could not create directory {} with last "
+                   "error {}",
+                   part, LastError());
 }
 
 bool CreateParentFolder(const PathText& file) {
@@ -185,13 +183,11 @@ bool CreateParentFolder(const PathText& file) {
 
 bool CopyDir(const PathText& from, const PathText& to) {
   if (!platform::PathExists(to) && !CreateDirectoryRecursively(to)) {
-    ORVA_LOG(kError, "[Common][CopyDir]Create dir failed");
-    return false;
+    return ORVA_FAIL(false, "[Common][CopyDir]Create dir failed");
   }
-  if (CopyMatches(from.utf8(), to.utf8())) return true;
-  ORVA_LOG(kError, "[Common][CopyDir]Copy dir {} to {} failed with {}", from.utf8(), to.utf8(),
-           LastError());
-  return false;
+  return CopyMatches(from.utf8(), to.utf8()) ||
+         ORVA_FAIL(false, "[Common][CopyDir]Copy dir {} to {} failed with {}", from.utf8(),
+                   to.utf8(), LastError());
 }
 
 bool DeleteDirAndFile(const PathText& folder, bool remove_folder, bool go_on_after_errors) {
@@ -210,9 +206,8 @@ bool DeleteDirAndFile(const PathText& folder, bool remove_folder, bool go_on_aft
         DeleteEntry(path + '\\' + entry.name, entry, remove_folder, go_on_after_errors);
     if (!gone && !go_on_after_errors) return false;
   }
-  if (entries && (!remove_folder || platform::RemoveFolder(path))) return true;
-  ORVA_LOG(kError, "[Common][DeleteDirAndFile]Del dir {} failed with {}", path, LastError());
-  return false;
+  return (entries && (!remove_folder || platform::RemoveFolder(path))) ||
+         ORVA_FAIL(false, "[Common][DeleteDirAndFile]Del dir {} failed with {}", path, LastError());
 }
 
 std::string ReadFileToString(const PathText& path) {
@@ -241,18 +236,13 @@ uint64_t GetFileSize(const PathText& path) {
 bool GenerateMd5Filename(const std::string& path, std::string* name) {
   std::u16string wide;
   if (!TryUtf8ToWide(path, &wide) || wide.empty()) {
-    ORVA_LOG(kError, "[Common][GenerateMd5Filename]invalid utf8 path");
-    return false;
+    return ORVA_FAIL(false, "[Common][GenerateMd5Filename]invalid utf8 path");
   }
   if (const uint32_t error = platform::CheckReadable(path)) {
-    ORVA_LOG(kError, "[Common][GenerateMd5Filename]file no read access {}", error);
-    return false;
+    return ORVA_FAIL(false, "[Common][GenerateMd5Filename]file no read access {}", error);
   }
   std::string md5 = Md5HexOfFile(path);
-  if (md5.empty()) {
-    ORVA_LOG(kError, "[Common][GenerateMd5Filename]can not get md5");
-    return false;
-  }
+  if (md5.empty()) return ORVA_FAIL(false, "[Common][GenerateMd5Filename]can not get md5");
   const std::string_view file_name = NameOfPath(path);
   const size_t dot = file_name.rfind('.');
   if (dot < file_name.size() - 1) md5 += file_name.substr(dot);

@@ -32,11 +32,6 @@ const std::array<std::string, 4>& ModulePaths() {
   return paths;
 }
 
-bool GiveModulePath(ModulePathPart part, std::string* path) {
-  *path = ModulePaths()[part];
-  return !path->empty();
-}
-
 }  // namespace
 
 std::string GetModulePathPart(int part, bool* known) {
@@ -110,8 +105,10 @@ std::string JoinPath(std::string_view a, std::string_view b, bool* inside) {
 
 namespace Common {
 
-bool GetCurrentModulePath(std::string* path) { return GiveModulePath(kLibraryFile, path); }
-bool GetProcessDirectory(std::string* folder) { return GiveModulePath(kProcessFolder, folder); }
+bool GetProcessDirectory(std::string* folder) {
+  *folder = ModulePaths()[kProcessFolder];
+  return !folder->empty();
+}
 
 bool GetProcessName(std::string* name) {
   const std::string& path = ModulePaths()[kProcessFile];

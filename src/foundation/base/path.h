@@ -38,7 +38,6 @@ std::string JoinPath(std::string_view a, std::string_view b, bool* inside = null
 
 namespace Common {
 
-bool GetCurrentModulePath(std::string* path);
 bool GetProcessDirectory(std::string* folder);
 /// The program's file name up to ".exe". Without one the whole name, and false.
 bool GetProcessName(std::string* name);

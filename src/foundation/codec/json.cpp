@@ -33,12 +33,8 @@ const Json::StreamWriterBuilder& Writer() {
   return builder;
 }
 
-const Json::Value* FindMember(const Json::Value& object, std::string_view name) {
-  return object.isObject() ? object.find(name.data(), name.data() + name.size()) : nullptr;
-}
-
 const Json::Value* FindMemberOrSelf(const Json::Value& value, std::string_view name) {
-  return name.empty() ? &value : FindMember(value, name);
+  return name.empty() ? &value : FindJsonMember(value, name);
 }
 
 // What a value says as each type; nothing when it is of another.
@@ -77,7 +73,7 @@ bool Store(std::optional<T> value, T* out) {
 template <typename T>
 bool Get(const Json::Value& object, std::string_view name, bool if_missing, T* out,
          std::optional<T> (*convert)(const Json::Value&)) {
-  const Json::Value* member = FindMember(object, name);
+  const Json::Value* member = FindJsonMember(object, name);
   return member ? Store(convert(*member), out) : if_missing;
 }
 
@@ -104,6 +100,10 @@ bool ParseJsonString(std::string_view text, Json::Value* value, std::string* err
   }
   if (error) *error = std::move(messages);
   return false;
+}
+
+const Json::Value* FindJsonMember(const Json::Value& object, std::string_view name) {
+  return object.isObject() ? object.find(name.data(), name.data() + name.size()) : nullptr;
 }
 
 std::string JsonValueToString(const Json::Value& value) {

@@ -1,6 +1,7 @@
 #include "orva/callback_mgr.h"
 
 #include <algorithm>
+#include <condition_variable>
 #include <deque>
 #include <functional>
 #include <iterator>
@@ -71,10 +72,17 @@ void MoveToEnd(std::deque<Item>* from, std::deque<Item>* to) {
   from->clear();
 }
 
-// Two locks: `pass_lock_` is held for a whole delivery, handlers included, so that a removed
-// handler is never in use; `lock_` guards the tables for moments only, so that firing never waits
-// for a handler. What other threads fire during a pass is left for the next one. A handler that
-// stops the library is the last one that is called.
+/// A handler at work: of an event, or of the result of a tag.
+struct Call {
+  IOrvaEvent* handler = nullptr;
+  uint32_t tag = 0;
+  bool operator==(const Call&) const = default;
+};
+
+// Two locks: `pass_lock_` keeps two threads from delivering at once; `lock_` guards the tables, for
+// moments only and never while a handler runs. Whoever removes a handler waits while that one is at
+// work, and for no other. What other threads fire during a pass is left for the next one. A handler
+// that stops the library is the last one that is called.
 class EventBus final : public CallbackMgr {
  public:
   EventBus() {
@@ -103,10 +111,10 @@ class EventBus final : public CallbackMgr {
       return;
     }
     ORVA_LOG(kTrace, "[CallbackMgr]RemoveCallback, event_id = [{}]", event_id);
-    std::lock_guard pass(pass_lock_);
-    std::lock_guard guard(lock_);
+    std::unique_lock guard(lock_);
     auto known = handlers_.find(event_id);
     if (known != handlers_.end()) known->second.Remove(handler);
+    WaitForReturn({.handler = handler}, guard);
   }
 
   void AddCallResult(uint32_t event_id, IOrvaCallResult* handler, uint32_t tag) override {
@@ -127,8 +135,7 @@ class EventBus final : public CallbackMgr {
     }
     ORVA_LOG(kTrace, "[CallbackMgr]RemoveCallResult, event_id = [{}], tag = [{}]", event_id, tag);
     std::vector<CallResult> dropped;  // destroyed when no lock is held any more
-    std::lock_guard pass(pass_lock_);
-    std::lock_guard guard(lock_);
+    std::unique_lock guard(lock_);
     receivers_.erase(tag);
     for (auto* results : {&now_.results, &later_.results}) {
       auto others = std::stable_partition(results->begin(), results->end(),
@@ -136,6 +143,7 @@ class EventBus final : public CallbackMgr {
       std::move(others, results->end(), std::back_inserter(dropped));
       results->erase(others, results->end());
     }
+    WaitForReturn({.tag = tag}, guard);
   }
 
   void FireEvent(uint32_t event_id, std::unique_ptr<EventBase> event) override {
@@ -229,8 +237,9 @@ class EventBus final : public CallbackMgr {
              handlers->size());
     for (IOrvaEvent* handler : *handlers) {
       if (IsStopping()) return;
-      if (!IsRegistered(event_id, handler)) continue;  // an earlier one has removed it
+      if (!BeginCall(event_id, handler)) continue;  // removed in the meantime
       CatchAll("[CallbackMgr]PeekEvents", [&] { handler->OnOrvaEvent(event_id, event); });
+      EndCall();
     }
   }
 
@@ -247,6 +256,7 @@ class EventBus final : public CallbackMgr {
     CatchAll("[CallbackMgr]PeekEvents", [&] {
       receiver->handler->OnOrvaCallResult(result.event_id, result.record.get(), result.tag);
     });
+    EndCall();
   }
 
   /// Nothing when nobody ever registered for the identifier.
@@ -257,18 +267,37 @@ class EventBus final : public CallbackMgr {
     return known->second.all();
   }
 
-  bool IsRegistered(uint32_t event_id, IOrvaEvent* handler) {
+  /// False for a handler that is not registered any more.
+  bool BeginCall(uint32_t event_id, IOrvaEvent* handler) {
     std::lock_guard guard(lock_);
-    return handlers_[event_id].Contains(handler);
+    if (!handlers_[event_id].Contains(handler)) return false;
+    calls_.push_back({.handler = handler});
+    return true;
   }
 
-  /// Who can take a result now is forgotten before the call: the handler may register anew.
+  void EndCall() {
+    std::lock_guard guard(lock_);
+    calls_.pop_back();
+    returned_.notify_all();
+  }
+
+  /// A handler, and whoever it calls, may remove itself.
+  void WaitForReturn(const Call& call, std::unique_lock<std::mutex>& guard) {
+    if (delivering_thread_ == std::this_thread::get_id()) return;
+    returned_.wait(guard, [&] { return std::ranges::find(calls_, call) == calls_.end(); });
+  }
+
+  /// Who can take a result now is forgotten before the call, which begins here: the handler may
+  /// register anew.
   std::optional<Receiver> TakeReceiver(uint32_t tag) {
     std::lock_guard guard(lock_);
     auto known = receivers_.find(tag);
     if (known == receivers_.end()) return std::nullopt;
     Receiver receiver = known->second;
-    if (receiver.fired && receiver.handler != nullptr) receivers_.erase(known);
+    if (receiver.fired && receiver.handler != nullptr) {
+      receivers_.erase(known);
+      calls_.push_back({.tag = tag});
+    }
     return receiver;
   }
 
@@ -292,6 +321,8 @@ class EventBus final : public CallbackMgr {
   std::mutex lock_;
   uint32_t last_tag_ = 0;
   std::thread::id delivering_thread_;
+  std::vector<Call> calls_;  // under way, the innermost last
+  std::condition_variable returned_;
   Queues now_;    // of the running pass
   Queues later_;  // of the next one
   std::map<uint32_t, HandlerSet> handlers_;

@@ -155,6 +155,8 @@ TEST(Events, NeverReachAHandlerThatWasRemoved) {
   Handler counting;
   while (counting.got.size() < 20000) Bus().PeekEvents();
   done = true;
+  threads.clear();
+  Bus().PeekEvents();  // leaves nothing for the next test
 }
 
 class Receiver final : public IOrvaCallResult {
@@ -166,6 +168,21 @@ class Receiver final : public IOrvaCallResult {
   std::vector<std::pair<uint32_t, int>> got;  // identifier, result
   std::function<void(uint32_t)> then;
 };
+
+TEST(Events, LetHandlersWaitForAThreadThatRemovesOthers) {
+  std::array<Handler, 2> handlers;
+  Receiver receiver;
+  handlers[0].then = [&](int) {
+    std::thread([&] {
+      handlers[1].Remove();
+      Bus().RemoveCallResult(7, &receiver, Bus().NextTag());
+    }).join();
+  };
+  FireNumber(1);
+  Bus().PeekEvents();
+  EXPECT_THAT(handlers[0].got, ElementsAre(1));
+  EXPECT_THAT(handlers[1].got, IsEmpty());
+}
 
 void FireResult(uint32_t event_id, int result, uint32_t tag) {
   Bus().FireEvent(event_id, std::make_shared<int>(result), tag);

@@ -1,14 +1,25 @@
 #include "core/common_info.h"
 
+#include <type_traits>
+#include <utility>
+
 #include "base/log.h"
 
 namespace pelmo {
 namespace {
 
-template <class Map, class Key>
-typename Map::mapped_type ValueOr(const Map& values, Key key, typename Map::mapped_type missing) {
-  auto found = values.find(key);
-  return found == values.end() ? missing : found->second;
+template <class Key, class Value>
+Value Find(const Guarded<std::map<Key, Value>>& values, Key key) {
+  return values.With([key](const std::map<Key, Value>& all) {
+    const auto found = all.find(key);
+    return found == all.end() ? Value() : found->second;
+  });
+}
+
+template <class Key, class Value>
+bool Store(Guarded<std::map<Key, Value>>* values, Key key, std::type_identity_t<Value> value) {
+  values->With([&](std::map<Key, Value>& all) { all[key] = std::move(value); });
+  return true;
 }
 
 unsigned Number(auto key) { return static_cast<unsigned>(key); }
@@ -24,65 +35,42 @@ CommonInfo& CommonInfo::Instance() {
 
 bool CommonInfo::SetIntValue(IntKey key, uint32_t value) {
   ORVA_LOG(kTrace, "[CommonInfo]SetIntValue, key = [{}], value = [{}]", Number(key), value);
-  std::lock_guard guard(lock_);
-  ints_[key] = value;
-  return true;
+  return Store(&ints_, key, value);
 }
 
 bool CommonInfo::SetLongValue(LongKey key, uint64_t value) {
   ORVA_LOG(kTrace, "[CommonInfo]SetLongValue, key = [{}], value = [{}]", Number(key), value);
-  std::lock_guard guard(lock_);
-  longs_[key] = value;
-  return true;
+  return Store(&longs_, key, value);
 }
 
 bool CommonInfo::SetStringValue(TextKey key, std::string_view value) {
   if (value.empty()) {
-    ORVA_LOG(kError, "[CommonInfo]SetStringValue, input param is invalid[{}]", Number(key));
-    return false;
+    return ORVA_FAIL(false, "[CommonInfo]SetStringValue, input param is invalid[{}]", Number(key));
   }
   ORVA_LOG(kTrace, "[CommonInfo]SetStringValue, key = [{}], value = [{}]", Number(key),
            IsSecret(key) ? "***" : value);
-  std::lock_guard guard(lock_);
-  texts_[key] = value;
-  return true;
+  return Store(&texts_, key, std::string(value));
 }
 
 bool CommonInfo::SetWStringValue(FolderKey key, std::string_view value) {
   if (value.empty()) {
-    ORVA_LOG(kError, "[CommonInfo]SetWStringValue, input param is invalid[{}]", Number(key));
-    return false;
+    return ORVA_FAIL(false, "[CommonInfo]SetWStringValue, input param is invalid[{}]", Number(key));
   }
   ORVA_LOG(kTrace, "[CommonInfo]SetWStringValue, key = [{}], value = [{}]", Number(key), value);
-  std::lock_guard guard(lock_);
-  folders_[key] = value;
-  return true;
+  return Store(&folders_, key, std::string(value));
 }
 
 void CommonInfo::Clear(TextKey key) {
   ORVA_LOG(kTrace, "[CommonInfo]Clear, key = [{}]", Number(key));
-  std::lock_guard guard(lock_);
-  texts_.erase(key);
+  texts_.With([key](auto& texts) { texts.erase(key); });
 }
 
-uint32_t CommonInfo::GetIntValue(IntKey key) const {
-  std::lock_guard guard(lock_);
-  return ValueOr(ints_, key, 0);
-}
+uint32_t CommonInfo::GetIntValue(IntKey key) const { return Find(ints_, key); }
 
-uint64_t CommonInfo::GetLongValue(LongKey key) const {
-  std::lock_guard guard(lock_);
-  return ValueOr(longs_, key, 0);
-}
+uint64_t CommonInfo::GetLongValue(LongKey key) const { return Find(longs_, key); }
 
-std::string CommonInfo::GetStringValue(TextKey key) const {
-  std::lock_guard guard(lock_);
-  return ValueOr(texts_, key, {});
-}
+std::string CommonInfo::GetStringValue(TextKey key) const { return Find(texts_, key); }
 
-std::string CommonInfo::GetWStringValue(FolderKey key) const {
-  std::lock_guard guard(lock_);
-  return ValueOr(folders_, key, {});
-}
+std::string CommonInfo::GetWStringValue(FolderKey key) const { return Find(folders_, key); }
 
 }  // namespace pelmo

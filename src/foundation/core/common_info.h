@@ -6,10 +6,10 @@
 
 #include <cstdint>
 #include <map>
-#include <mutex>
 #include <string>
 #include <string_view>
 
+#include "base/guarded.h"
 #include "orva/id.h"
 
 namespace pelmo {
@@ -59,11 +59,10 @@ class CommonInfo {
   std::string GetWStringValue(FolderKey key) const;
 
  private:
-  mutable std::mutex lock_;
-  std::map<IntKey, uint32_t> ints_;
-  std::map<LongKey, uint64_t> longs_;
-  std::map<TextKey, std::string> texts_;
-  std::map<FolderKey, std::string> folders_;
+  Guarded<std::map<IntKey, uint32_t>> ints_;
+  Guarded<std::map<LongKey, uint64_t>> longs_;
+  Guarded<std::map<TextKey, std::string>> texts_;
+  Guarded<std::map<FolderKey, std::string>> folders_;
 };
 
 // 0 while it is not known.

@@ -12,18 +12,14 @@
 #include "core/common_info.h"
 #include "platform/clock.h"
 #include "platform/file.h"
+#include "platform/text.h"
 
 namespace pelmo {
 namespace {
 
-std::vector<std::string> MemberNames(std::string_view key) {
-  std::vector<std::string> names;
-  if (key.empty()) return names;
-  for (size_t slash; (slash = key.find('/')) != key.npos; key.remove_prefix(slash + 1)) {
-    names.emplace_back(key.substr(0, slash));
-  }
-  names.emplace_back(key);
-  return names;
+/// The empty key has none.
+std::vector<std::string_view> MemberNames(std::string_view key) {
+  return key.empty() ? std::vector<std::string_view>() : platform::Split(key, '/');
 }
 
 /// File times are coarse: a file that was written just now may change again without a new time.
@@ -63,9 +59,9 @@ OrvaSettings::Code OrvaSettings::Get(std::string_view key, Json::Value* value) {
   if (HasChanged(file->write_time) && !Load(file->write_time)) return kLoadFailed;
 
   const Json::Value* found = &document_;
-  for (const std::string& name : MemberNames(key)) {
-    if (!found->isObject() || !found->isMember(name)) return kKeyNotFound;
-    found = &(*found)[name];
+  for (std::string_view name : MemberNames(key)) {
+    found = FindJsonMember(*found, name);
+    if (found == nullptr) return kKeyNotFound;
   }
   *value = *found;
   return kDone;
@@ -79,9 +75,9 @@ OrvaSettings::Code OrvaSettings::Set(std::string_view key, const Json::Value& va
 
   Json::Value changed = document_;
   Json::Value* target = &changed;
-  for (const std::string& name : MemberNames(key)) {
+  for (std::string_view name : MemberNames(key)) {
     if (!target->isObject() && !target->isNull()) return kNotPrepared;
-    target = &(*target)[name];
+    target = &(*target)[std::string(name)];
   }
   *target = value;
   document_.swap(changed);

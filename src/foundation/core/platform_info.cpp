@@ -44,24 +44,20 @@ uint32_t OrvaPlatformInfo::GetPlatformClientRegion() const {
 
 OrvaResult OrvaPlatformInfo::SetPlatformLanguage(const OrvaBaseString& language) {
   if (language.empty()) {
-    ORVA_LOG(kError, "[OrvaPlatformInfo]SetPlatformLanguage, input param is invalid");
-    return kErrorInvalidParam;
+    return ORVA_FAIL(kErrorInvalidParam,
+                     "[OrvaPlatformInfo]SetPlatformLanguage, input param is invalid");
   }
   ORVA_LOG(kTrace, "[OrvaPlatformInfo]SetPlatformLanguage, platform_language = [{}]", language);
-  std::lock_guard guard(lock_);
-  language_ = language;
+  language_.Set(language);
   return kSuccess;
 }
 
 OrvaResult OrvaPlatformInfo::GetPlatformLanguage(OrvaBaseString* language) const {
   if (language == nullptr) {
-    ORVA_LOG(kError, "[OrvaPlatformInfo]GetPlatformLanguage, input param is invalid");
-    return kErrorInvalidParam;
+    return ORVA_FAIL(kErrorInvalidParam,
+                     "[OrvaPlatformInfo]GetPlatformLanguage, input param is invalid");
   }
-  {
-    std::lock_guard guard(lock_);
-    *language = language_;
-  }
+  *language = language_.Get();
   ORVA_LOG(kTrace, "[OrvaPlatformInfo]GetPlatformLanguage, platform_language = [{}]", *language);
   return kSuccess;
 }

@@ -3,8 +3,8 @@
 
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 
+#include "base/guarded.h"
 #include "orva/base_string.h"
 #include "orva/result.h"
 
@@ -29,8 +29,7 @@ class OrvaPlatformInfo {
   std::atomic<uint32_t> client_type_ = 0;
   std::atomic<uint32_t> environment_type_ = 0;
   std::atomic<uint32_t> client_region_ = 1;
-  mutable std::mutex lock_;  // of the language
-  OrvaBaseString language_ = "zh_CN";
+  Guarded<OrvaBaseString> language_{"zh_CN"};
 };
 
 }  // namespace pelmo

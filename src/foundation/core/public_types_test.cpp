@@ -1,3 +1,4 @@
+// Compiled as C++17, like many games: hence all headers that they may include.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -9,7 +10,12 @@
 #include "orva/array.h"
 #include "orva/base_string.h"
 #include "orva/event.h"
+#include "orva/http_session.h"
+#include "orva/load.h"
+#include "orva/payment.h"
+#include "orva/query_protocol_mgr.h"
 #include "orva/result.h"
+#include "orva/utils.h"
 
 namespace pelmo {
 namespace {
@@ -174,6 +180,11 @@ TEST(OrvaBaseString, ComparesByBytesThenByLength) {
   for (auto [a, b, order] : cases) EXPECT_EQ(OrvaBaseString::Compare(a, b), order) << a << b;
   EXPECT_LT(OrvaBaseString::Compare("abc", "abd"), 0);
   EXPECT_GT(OrvaBaseString::Compare("\xC3\xA4", "z"), 0);
+
+  const OrvaBaseString text = "ab";
+  EXPECT_TRUE(text == "ab" && "ab" == text && text == std::string("ab") && text == text);
+  EXPECT_TRUE(text != "a" && "a" != text && std::string_view("a") != text);
+  EXPECT_FALSE(text != "ab" || "ab" != text || text != text);
 }
 
 TEST(Events, KnowTheirIdentifierAndBeginEmpty) {

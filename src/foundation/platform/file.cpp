@@ -172,12 +172,6 @@ bool File::WriteAt(uint64_t offset, std::span<const std::byte> bytes) {
   return WriteAll(descriptor_, &offset, bytes);
 }
 
-bool File::Seek(uint64_t offset) {
-  if (offset > INT64_MAX) return FailWith(EINVAL);
-  position_ = offset;
-  return true;
-}
-
 std::optional<uint64_t> File::Size() const {
   struct stat status;
   if (fstat(descriptor_, &status) == 0) return static_cast<uint64_t>(status.st_size);

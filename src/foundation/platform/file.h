@@ -76,7 +76,6 @@ class File {
   bool Write(std::string_view text) { return Write(std::as_bytes(std::span(text))); }
   bool WriteAt(uint64_t offset, std::span<const std::byte> bytes);
 
-  bool Seek(uint64_t offset);  // beyond the end is allowed
   uint64_t Position() const { return position_; }
   std::optional<uint64_t> Size() const;
   bool Truncate(uint64_t size);

@@ -114,14 +114,11 @@ TEST_F(FileTest, ReadsWritesAndReportsErrors) {
   auto file = File::Open(path, Access::kReadWrite, Share::kRead, Disposition::kCreateNew);
   ASSERT_TRUE(file);
   EXPECT_TRUE(file->Write("0123456789") && file->WriteAt(2, std::as_bytes(std::span("ab", 2))));
-  EXPECT_EQ(file->Position(), 10u);
   std::string text(20, '-');
   const auto buffer = std::as_writable_bytes(std::span(text));
-  EXPECT_TRUE(file->Seek(1));
-  EXPECT_EQ(file->Read(buffer), 9u);
+  EXPECT_EQ(file->ReadAt(1, buffer), 9u);
   EXPECT_EQ(text.substr(0, 10), "1ab456789-");
-  EXPECT_TRUE(file->Seek(uint64_t{5} << 30));
-  EXPECT_EQ(file->Read(buffer), 0u);
+  EXPECT_EQ(file->ReadAt(uint64_t{5} << 30, buffer), 0u);
   EXPECT_TRUE(file->Truncate(3) && file->Sync());
   EXPECT_EQ(file->Size(), 3u);
   EXPECT_TRUE(file->Close());

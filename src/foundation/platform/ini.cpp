@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <charconv>
 
 #include "platform/error.h"
@@ -22,13 +21,11 @@ std::optional<std::string> ReadIniText(const PathText& path, std::string_view se
   std::optional<std::string> file = ReadWholeFile(path);
   if (!file) return std::nullopt;
 
-  std::string_view rest = *file;
-  if (rest.substr(0, 3) == "\xEF\xBB\xBF") rest.remove_prefix(3);
+  std::string_view text = *file;
+  if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
   bool inside = false;
-  while (!rest.empty()) {
-    size_t end = std::min(rest.find('\n'), rest.size());
-    std::string_view line = Trim(rest.substr(0, end));
-    rest.remove_prefix(std::min(end + 1, rest.size()));
+  for (std::string_view line : Split(text, '\n')) {
+    line = Trim(line);
     if (line.empty() || line[0] == ';') continue;
     if (line[0] == '[') {
       inside = SameName(Trim(line.substr(1, line.find(']') - 1)), section);

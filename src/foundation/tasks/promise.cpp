@@ -74,12 +74,9 @@ void Promise::Reject() {
 }
 
 void Promise::Fail(Task handler) {
-  std::deque<Step> dropped;
   ScopedCriticalSection lock(lock_);
   std::swap(failure_handler_, handler);
-  if (!failed_ || !failure_handler_) return;
-  dropped.swap(steps_);  // added to a chain that had failed already
-  HandleFailure();
+  if (failed_ && failure_handler_) HandleFailure();
 }
 
 /// The chain is idle again before the handler runs, so that it may start a new one.

@@ -24,14 +24,16 @@ class Promise : public std::enable_shared_from_this<Promise> {
   Promise(const Promise&) = delete;
   Promise& operator=(const Promise&) = delete;
 
-  /// Adds a step, which runs on a worker once the steps before it are resolved.
+  /// Adds a step, which runs on a worker once the steps before it are resolved. Steps that are
+  /// added after a rejection wait until that is handled, and start with the next one that is added
+  /// then.
   void Then(Task step);
   /// The next step that is added runs on the host's thread.
   void OnMainThread();
 
-  /// Sets what to call when a step is rejected; calls it at once when that has happened. A chain
-  /// that comes to its end drops it. It runs under the chain's lock: it may add steps, but must
-  /// not wait for another thread that does.
+  /// Sets what to call when a step is rejected, which drops the steps behind it; calls it at once
+  /// when that has happened. A chain that comes to its end drops it. It runs under the chain's
+  /// lock: it may add steps, but must not wait for another thread that does.
   void Fail(Task handler);
 
   /// Ends the running step. Ignored when none runs.
@@ -48,7 +50,6 @@ class Promise : public std::enable_shared_from_this<Promise> {
   Promise();
   void RunNext();
   void RunStep(Task& step, uint64_t number);
-  void Abort();
   void HandleFailure();
 
   const uint64_t id_;

@@ -76,12 +76,13 @@ TEST_F(Promises, HandlerThatComesTooLateIsCalledAtOnce) {
   promise_->OnMainThread();
   promise_->Then(Step('a', &Promise::Reject));
   ASSERT_TRUE(Reaches("A"));
-  promise_->Then(Step('b', &Promise::Resolve));  // belongs to the chain that failed
-  promise_->Fail([this] { Write('f'); });
-  EXPECT_EQ(order(), "AF");
   promise_->OnMainThread();
+  promise_->Then(Step('b', &Promise::Resolve));  // waits for the next start
+  promise_->Fail([this] { Write('f'); });
+  Async_task_mgr::Instance().RunMainThreadTasks();
+  EXPECT_EQ(order(), "AF");
   promise_->Then(Step('c', &Promise::Resolve));
-  EXPECT_TRUE(Reaches("AFC")) << order();
+  EXPECT_TRUE(Reaches("AFBc")) << order();
 }
 
 TEST_F(Promises, SecondEndOfAStepIsIgnored) {

@@ -30,7 +30,9 @@ void base_timer_mgr::Update() {
   tid_ = platform::CurrentThreadId();
   {
     std::lock_guard lock(mutex_);
-    for (const uint64_t now = clock_(); last_tick_ + kTick <= now;) Advance();
+    const uint64_t now = clock_();
+    if (last_tick_ + kTick * kSlots[0] < now) SkipTo(now);
+    while (last_tick_ + kTick <= now) Advance();
   }
   while (const Callback callback = TakeDue()) CatchAll("[base_timer]OnTimeout", *callback);
 }
@@ -51,6 +53,22 @@ void base_timer_mgr::Advance() {
   due_.splice(due_.end(), slot);
   lowest.current = (lowest.current + 1) % kSlots[0];
   if (lowest.current == 0) Cascade(1);
+}
+
+/// Over a long pause, such as the machine's sleep, in one step: takes all timers out of the wheel
+/// and sorts them in anew.
+void base_timer_mgr::SkipTo(uint64_t now) {
+  last_tick_ += (now - last_tick_) / kTick * kTick;
+  Slot nodes;
+  for (Level& level : levels_) {
+    for (Slot& slot : level.slots) nodes.splice(nodes.end(), slot);
+  }
+  nodes.sort([](const timer_node& a, const timer_node& b) { return a.expiry < b.expiry; });
+  while (!nodes.empty() && nodes.front().expiry <= last_tick_) {
+    nodes.front().slot = &due_;
+    due_.splice(due_.end(), nodes, nodes.begin());
+  }
+  while (!nodes.empty()) Insert(nodes, (nodes.front().expiry - last_tick_) / kTick);
 }
 
 /// Spreads the level's current slot over the levels below, for which its time has come.
@@ -120,11 +138,6 @@ void base_timer::Stop() {
   if (node_) manager_.CancelTimer(*node_);
   node_.reset();
   dropped.swap(callback_);
-}
-
-bool base_timer::is_armed() const {
-  std::lock_guard lock(manager_.mutex_);
-  return node_.has_value();
 }
 
 void base_timer::Schedule() { node_ = manager_.AddTimer(interval_, this); }

@@ -54,6 +54,7 @@ class base_timer_mgr {
   void CheckThread() const;
 
   void Advance();
+  void SkipTo(uint64_t now);
   void Cascade(size_t level);
   void Insert(Slot& from, uint64_t ticks);
   Callback TakeDue();
@@ -82,8 +83,6 @@ class base_timer {
   /// On the host's thread, nothing is called any more from here on. On another one, a call may
   /// just be under way.
   void Stop();
-
-  bool is_armed() const;
 
  private:
   friend class base_timer_mgr;

@@ -74,6 +74,15 @@ TEST_F(Timers, FireInOrderAfterAPause) {
   EXPECT_EQ(fired_, "dbca");
 }
 
+TEST_F(Timers, TakeNoTimeAfterALongSleep) {
+  constexpr uint64_t kYear = uint64_t{365} * 24 * 3600 * 1000;
+  base_timer timer(manager_), late(manager_);
+  timer.Start(30, base_timer::kForever, Write('x'));
+  late.Start(UINT32_MAX, 1, Write('y'));
+  for (int i = 0; i < 100; ++i) Pass(kYear);  // tick by tick, this would take minutes
+  EXPECT_EQ(fired_, "xy" + std::string(99, 'x'));
+}
+
 TEST_F(Timers, RunAsOftenAsAsked) {
   const struct {
     int32_t runs;
@@ -87,7 +96,6 @@ TEST_F(Timers, RunAsOftenAsAsked) {
     EXPECT_EQ(timer.Start(30, runs, Write('x')), starts);
     for (int i = 0; i < 20; ++i) Pass(50);
     EXPECT_EQ(fired_.size(), fires) << runs;
-    EXPECT_EQ(timer.is_armed(), runs == base_timer::kForever) << runs;
   }
   base_timer timer(manager_);
   EXPECT_FALSE(timer.Start(30, 1, nullptr));
