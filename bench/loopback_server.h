@@ -1,5 +1,5 @@
-// A web server in the benchmark's own process that costs next to nothing: it reads a request to its
-// end and sends a reply that it has ready.
+// A web server in the benchmark's own process that costs next to nothing: it reads each request of
+// a connection to its end and sends a reply that it has ready.
 #pragma once
 
 #include <openssl/bio.h>
@@ -12,6 +12,7 @@
 #include <string_view>
 #include <thread>
 #include <utility>
+#include <vector>
 
 class LoopbackServer {
  public:
@@ -21,30 +22,37 @@ class LoopbackServer {
       : replies_(std::move(replies)), tls_(tls), listener_(BIO_new_accept("127.0.0.1:0")) {
     if (BIO_do_accept(listener_) <= 0) std::abort();  // the first one only listens
     port_ = static_cast<uint16_t>(std::atoi(BIO_get_accept_port(listener_)));
-    std::thread([this] { Serve(); }).detach();
+    std::thread([this] { Accept(); }).detach();
   }
 
   uint16_t port() const { return port_; }
 
  private:
-  void Serve() {
+  void Accept() {
     while (BIO_do_accept(listener_) > 0) {
-      BIO* connection = BIO_pop(listener_);
-      if (tls_ != nullptr) connection = BIO_push(BIO_new_ssl(tls_, 0), connection);
-      Answer(connection);
-      BIO_free_all(connection);
+      std::thread([this, connection = BIO_pop(listener_)] { Serve(connection); }).detach();
     }
   }
 
-  void Answer(BIO* connection) {
+  void Serve(BIO* connection) {
+    BIO_set_tcp_ndelay(static_cast<int>(BIO_get_fd(connection, nullptr)), 1);
+    if (tls_ != nullptr) connection = BIO_push(BIO_new_ssl(tls_, 0), connection);
+    std::vector<char> buffer(256 * 1024);
+    while (Answer(connection, buffer)) {
+    }
+    BIO_free_all(connection);
+  }
+
+  /// False when the client has gone.
+  bool Answer(BIO* connection, std::vector<char>& buffer) {
     std::string head;
     size_t head_size = 0, body_size = 0, received = 0;
     do {
-      const int size = BIO_read(connection, buffer_, sizeof buffer_);
-      if (size <= 0) return;
+      const int size = BIO_read(connection, buffer.data(), static_cast<int>(buffer.size()));
+      if (size <= 0) return false;
       received += static_cast<size_t>(size);
       if (head_size != 0) continue;
-      head.append(buffer_, static_cast<size_t>(size));
+      head.append(buffer.data(), static_cast<size_t>(size));
       const size_t end = head.find("\r\n\r\n");
       if (end == head.npos) continue;
       head_size = end + 4;
@@ -57,12 +65,11 @@ class LoopbackServer {
     for (const auto& [path, reply] : replies_) {
       if (line.ends_with(path)) BIO_write(connection, reply.data(), static_cast<int>(reply.size()));
     }
-    BIO_flush(connection);
+    return BIO_flush(connection) > 0;
   }
 
   const std::map<std::string, std::string> replies_;
   SSL_CTX* const tls_;
   BIO* const listener_;
   uint16_t port_ = 0;
-  char buffer_[256 * 1024];
 };

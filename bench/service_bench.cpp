@@ -1,5 +1,6 @@
-// Calls to the platform's servers against libcurl alone, which sends the same request with the same
-// options to the same server; and the cipher of their bodies against the plain loop.
+// Calls to the platform's servers against libcurl alone, which sends the same requests to the same
+// server over one handle that keeps its connection; and the cipher of their bodies against the
+// plain loop.
 #include <curl/curl.h>
 #include <fmt/format.h>
 
@@ -67,39 +68,49 @@ size_t Append(char* data, size_t, size_t size, void* text) {
   return size;
 }
 
-/// What nobody can do without. Without a body it is a GET.
-std::string CurlAlone(const std::string& url, const std::vector<std::string>& headers = {},
-                      const std::string& body = {}, const std::string& ca_file = {}) {
-  CURL* easy = curl_easy_init();
-  curl_slist* list = curl_slist_append(nullptr, "Expect:");
-  for (const std::string& line : headers) list = curl_slist_append(list, line.c_str());
-  std::string reply;
-  curl_easy_setopt(easy, CURLOPT_URL, url.c_str());
-  curl_easy_setopt(easy, CURLOPT_HTTPHEADER, list);
-  curl_easy_setopt(easy, CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
-  curl_easy_setopt(easy, CURLOPT_FOLLOWLOCATION, 1L);
-  curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT, 15L);
-  curl_easy_setopt(easy, CURLOPT_TIMEOUT, 15L);
-  curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
-  curl_easy_setopt(easy, CURLOPT_PROXY, "");
-  curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, Append);
-  curl_easy_setopt(easy, CURLOPT_WRITEDATA, &reply);
-  if (!ca_file.empty()) curl_easy_setopt(easy, CURLOPT_CAINFO, ca_file.c_str());
-  if (!body.empty()) {
-    curl_easy_setopt(easy, CURLOPT_POST, 1L);
-    curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body.size()));
-    curl_easy_setopt(easy, CURLOPT_POSTFIELDS, body.data());
+/// What nobody can do without.
+class CurlAlone {
+ public:
+  explicit CurlAlone(const std::string& url, const std::string& ca_file = {}) {
+    curl_easy_setopt(easy_, CURLOPT_URL, url.c_str());
+    curl_easy_setopt(easy_, CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
+    curl_easy_setopt(easy_, CURLOPT_FOLLOWLOCATION, 1L);
+    curl_easy_setopt(easy_, CURLOPT_CONNECTTIMEOUT, 15L);
+    curl_easy_setopt(easy_, CURLOPT_TIMEOUT, 15L);
+    curl_easy_setopt(easy_, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(easy_, CURLOPT_PROXY, "");
+    curl_easy_setopt(easy_, CURLOPT_WRITEFUNCTION, Append);
+    curl_easy_setopt(easy_, CURLOPT_WRITEDATA, &reply_);
+    if (!ca_file.empty()) curl_easy_setopt(easy_, CURLOPT_CAINFO, ca_file.c_str());
   }
-  Check(curl_easy_perform(easy) == CURLE_OK, "libcurl alone does not get through");
-  curl_slist_free_all(list);
-  curl_easy_cleanup(easy);
-  return reply;
-}
+  ~CurlAlone() { curl_easy_cleanup(easy_); }
+
+  void Post(const std::vector<std::string>& headers, const std::string& body) {
+    curl_slist* list = curl_slist_append(nullptr, "Expect:");
+    for (const std::string& line : headers) list = curl_slist_append(list, line.c_str());
+    curl_easy_setopt(easy_, CURLOPT_HTTPHEADER, list);
+    curl_easy_setopt(easy_, CURLOPT_POST, 1L);
+    curl_easy_setopt(easy_, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body.size()));
+    curl_easy_setopt(easy_, CURLOPT_POSTFIELDS, body.data());
+    Get();
+    curl_slist_free_all(list);
+  }
+
+  void Get() {
+    reply_.clear();
+    Check(curl_easy_perform(easy_) == CURLE_OK, "libcurl alone does not get through");
+  }
+
+ private:
+  CURL* const easy_ = curl_easy_init();
+  std::string reply_;
+};
 
 void CompareCalls(const char* name, const std::string& method, const std::string& body, int count) {
   const ServiceRequestPack pack(method, body, nullptr);
   const std::string url =
       fmt::format("http://127.0.0.1:{}{}", ServiceInvoke::GetServicePort(), pack.path());
+  CurlAlone alone(url);
   Compare(
       name, Unit::kMilliseconds, count,
       [&] {
@@ -111,7 +122,7 @@ void CompareCalls(const char* name, const std::string& method, const std::string
         }
       },
       [&] {
-        for (int i = 0; i < count; ++i) CurlAlone(url, pack.headers(), std::string(pack.body()));
+        for (int i = 0; i < count; ++i) alone.Post(pack.headers(), std::string(pack.body()));
       });
 }
 
@@ -142,7 +153,7 @@ std::string MakeAuthorities(const std::filesystem::path& folder) {
 }
 
 void CompareHttps(const std::filesystem::path& folder) {
-  constexpr int kCount = 20;
+  constexpr int kCount = 1000;
   const std::string authorities = MakeAuthorities(folder);
   SSL_CTX* tls = SSL_CTX_new(TLS_server_method());
   const std::string own = folder / "own.pem";
@@ -152,13 +163,14 @@ void CompareHttps(const std::filesystem::path& folder) {
   static LoopbackServer server({{"/page", Reply("page")}}, tls);
   const std::string url = fmt::format("https://localhost:{}/page", server.port());
   setenv("SSL_CERT_FILE", authorities.c_str(), 1);
+  CurlAlone alone(url, authorities);
   Compare(
-      "20 transfers over https", Unit::kMilliseconds, kCount,
+      "1,000 small transfers over https", Unit::kMilliseconds, kCount,
       [&] {
         for (int i = 0; i < kCount; ++i) Check(Transfer({.url = url}).status == 200, "https fails");
       },
       [&] {
-        for (int i = 0; i < kCount; ++i) CurlAlone(url, {}, {}, authorities);
+        for (int i = 0; i < kCount; ++i) alone.Get();
       });
 }
 

@@ -20,6 +20,7 @@
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
 #include "core/unnamed_results.h"
+#include "http/transfer_settings.h"
 #include "link/link_testing.h"
 #include "link/named_pipe_mgr.h"
 #include "orva/platform.h"
@@ -250,9 +251,8 @@ TEST_F(GamePipes, TellAGameWhoAndWhereItIs) {
       {FolderKey::kGameFolder, "C:\\games\\one"}};
   for (const auto& [key, value] : folders) EXPECT_EQ(common.GetWStringValue(key), value);
 
-  OrvaSDKGlobal& global = OrvaSDKGlobal::Instance();
-  EXPECT_EQ(global.GetCertificateInfo().key_file, "key.pem");
-  EXPECT_EQ(global.GetProxyInfo()->host, "proxy");
+  EXPECT_EQ(GetCertificateInfo().key_file, "key.pem");
+  EXPECT_EQ(GetProxyInfo()->host, "proxy");
   EXPECT_EQ(OrvaPlatformInfo::Instance().GetPlatformClientType(), 3u);
   EXPECT_EQ(OrvaPlatformInfo::Instance().GetPlatformClientRegion(), 1u) << "was not told";
 

@@ -105,13 +105,13 @@ TEST(Service, NamesWhatBecameOfACall) {
       {R"("do": "cut")", false, 18},
       {R"("do": "status", "status": 500)", false, 500},
       {R"("do": "show_header")", false, 502},  // and no log may show it
-      {R"("do": "redirect", "to": ")" + servers.Url(path) + "\"", true, 0},
+      {R"("do": "redirect", "times": 1, "to": ")" + path + "\"", true, 0},
+      {R"("do": "redirect", "to": ")" + servers.Url(path) + "\"", false, 9},  // to another host
       {R"("do": "error", "code": 2010001)", true, 2010001},
       {R"("do": "no_error_header")", true, 1030007},
       {R"("do": "other_key")", false, 1030004},
   };
   for (const auto& [fault, ok, error] : cases) {
-    // Where the redirect leads to, there is no fault.
     servers.SetFaults(R"([{"address": "127.0.0.2", )" + fault + R"(}, {"address": "127.0.0.3", )" +
                       fault + "}]");
     uint64_t account = 0;

@@ -11,6 +11,7 @@
 #include "core/common_info.h"
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
+#include "http/transfer_settings.h"
 #include "link/cs_protocol_adaptor.h"
 #include "link/dedicated_server_mgr.h"
 #include "link/named_pipe_mgr.h"
@@ -59,12 +60,13 @@ void ApplyPlaces(const OrvaGameInitializeInfo& info) {
 }
 
 void ApplyNetwork(const OrvaGameInitializeInfo& info) {
-  OrvaSDKGlobal& global = OrvaSDKGlobal::Instance();
-  if (info.has_platform_state()) global.SetPlatformSystemState(info.platform_state());
+  if (info.has_platform_state()) {
+    OrvaSDKGlobal::Instance().SetPlatformSystemState(info.platform_state());
+  }
   if (info.has_certificate_info()) {
     const OrvaCertificateInfo& certificate = info.certificate_info();
-    global.SetCertificateInfo({certificate.use_certificate(), certificate.cert_password(),
-                               certificate.crt_file(), certificate.key_file()});
+    SetCertificateInfo({certificate.use_certificate(), certificate.cert_password(),
+                        certificate.crt_file(), certificate.key_file()});
   }
   if (info.has_proxy_info()) {
     const OrvaProxyInfo& record = info.proxy_info();
@@ -73,7 +75,7 @@ void ApplyNetwork(const OrvaGameInitializeInfo& info) {
       proxy = {record.scheme_name(), record.host_name(), record.port(), record.user_name(),
                record.password()};
     }
-    global.SetProxyInfo(std::move(proxy));
+    SetProxyInfo(std::move(proxy));
   }
   if (!info.service_policy_info().empty()) {
     ServiceInvoke::SetTunnelPolicy(info.service_policy_info());

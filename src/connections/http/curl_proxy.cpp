@@ -5,18 +5,15 @@
 #include "base/log.h"
 #include "base/redact.h"
 #include "codec/url.h"
-#include "core/sdk_global.h"
 #include "http/proxy_helper.h"
+#include "http/transfer_settings.h"
 
 namespace pelmo {
 
 bool SetCurlProxy(CURL* easy, const std::string& url) {
   ORVA_LOG(kTrace, "[OrvaSDKGlobal]SetCurlProxy, url = {}", Redact(url));
-  const std::optional<ProxyInfo> proxy = OrvaSDKGlobal::Instance().GetProxyInfo();
-  if (!proxy) {
-    ORVA_LOG(kError, "[OrvaSDKGlobal]SetCurlProxy, proxy_info_ hasn't been");
-    return false;
-  }
+  const std::optional<ProxyInfo> proxy = GetProxyInfo();
+  if (!proxy) return ORVA_FAIL(false, "[OrvaSDKGlobal]SetCurlProxy, proxy_info_ hasn't been");
   if (proxy->scheme.empty() || proxy->host.empty() || proxy->port.empty()) return false;
 
   const std::string address = proxy->scheme + "://" + proxy->host + ":" + proxy->port;
@@ -31,7 +28,7 @@ bool SetCurlProxy(CURL* easy, const std::string& url) {
 }
 
 void SetSystemProxy(CURL* easy, const std::string& url) {
-  const std::string root = OrvaSDKGlobal::GetRootUrl(url);
+  const std::string root = GetRootUrl(url);
   const std::string& server = root.empty() ? url : root;
   std::vector<std::string> proxies;
   OrvaProxyHelper::Instance().GetProxyForUrl(server, &proxies);

@@ -7,7 +7,7 @@
 
 namespace pelmo {
 
-/// The proxy of `OrvaSDKGlobal`. False when there is none, or when libcurl refuses it.
+/// The proxy of the transfer settings. False when there is none, or when libcurl refuses it.
 bool SetCurlProxy(CURL* easy, const std::string& url);
 
 /// The machine's proxy for the address, if any. Finding it may take ten seconds the first time.

@@ -11,12 +11,10 @@ namespace {
 
 bool IsHttpRequestValid(const HttpClientRequest& request) {
   if (request.type != HttpClientRequest::kGet && request.type != HttpClientRequest::kPost) {
-    ORVA_LOG(kError, "[OrvaHttpClient]IsHttpRequestValid, request type is invalid");
-    return false;
+    return ORVA_FAIL(false, "[OrvaHttpClient]IsHttpRequestValid, request type is invalid");
   }
   if (request.url.empty()) {
-    ORVA_LOG(kError, "[OrvaHttpClient]IsHttpRequestValid, url is invalid");
-    return false;
+    return ORVA_FAIL(false, "[OrvaHttpClient]IsHttpRequestValid, url is invalid");
   }
   return true;
 }
@@ -31,8 +29,7 @@ OrvaHttpClient& OrvaHttpClient::Instance() {
 bool OrvaHttpClient::PerformHttpRequest(const HttpClientRequest& request,
                                         HttpClientResponse* response) {
   if (!IsHttpRequestValid(request)) {
-    ORVA_LOG(kError, "[OrvaHttpClient]PerformHttpRequest, request is invalid");
-    return false;
+    return ORVA_FAIL(false, "[OrvaHttpClient]PerformHttpRequest, request is invalid");
   }
   ORVA_LOG(kTrace, "[OrvaHttpClient]PerformHttpRequest, type = [{}], url = [{}]",
            static_cast<int>(request.type), Redact(request.url));
@@ -49,6 +46,7 @@ bool OrvaHttpClient::PerformHttpRequest(const HttpClientRequest& request,
       .client_certificate = request.client_certificate,
       .connect_limit = std::chrono::seconds(request.connect_timeout),
       .total_limit = std::chrono::seconds(request.total_timeout),
+      .largest_reply = request.largest_reply,
   };
   if (post) transfer.headers.insert(transfer.headers.begin(), "Expect:");
 

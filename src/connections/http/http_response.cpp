@@ -21,11 +21,6 @@ int32_t ReadInt(std::string_view text) {
   return static_cast<int32_t>(std::min<uint64_t>(number->value, INT32_MAX));
 }
 
-std::string_view WithoutBlanks(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
-  return text.substr(0, text.find_last_not_of(" \t") + 1);
-}
-
 }  // namespace
 
 OrvaHttpResponse::OrvaHttpResponse(std::string_view response) {
@@ -65,7 +60,7 @@ void OrvaHttpResponse::ParseHttpResponseHeader(std::string_view line) {
   const size_t colon = line.find(':');
   if (colon == line.npos) return;
   const std::string name = LowerCase(line.substr(0, colon));
-  const std::string_view value = WithoutBlanks(line.substr(colon + 1));
+  const std::string_view value = platform::Trim(line.substr(colon + 1), " \t");
   ORVA_LOG(kTrace, "[OrvaHttpResponse][ParseHttpResponseHeaders]header:{},value:{}", name,
            RedactValue(name, value));
   headers_[name] = value;
@@ -73,8 +68,7 @@ void OrvaHttpResponse::ParseHttpResponseHeader(std::string_view line) {
 
 OrvaResult OrvaHttpResponse::GetResponseHeaderKeys(OrvaArray<OrvaBaseString>* keys) {
   if (keys == nullptr) {
-    ORVA_LOG(kError, "[OrvaHttpResponse][GetResponseHeaderKeys]header_keys null");
-    return kFailure;
+    return ORVA_FAIL(kFailure, "[OrvaHttpResponse][GetResponseHeaderKeys]header_keys null");
   }
   for (const auto& [name, value] : headers_) keys->PushBack(name);
   return kSuccess;
@@ -83,8 +77,8 @@ OrvaResult OrvaHttpResponse::GetResponseHeaderKeys(OrvaArray<OrvaBaseString>* ke
 OrvaBaseString OrvaHttpResponse::GetResponseHeaderValue(const OrvaBaseString& key) {
   auto found = headers_.find(LowerCase(key));
   if (found == headers_.end()) {
-    ORVA_LOG(kError, "[OrvaHttpResponse][GetResponseHeaderValue]no header key:{}", key.text());
-    return {};
+    return ORVA_FAIL(OrvaBaseString(), "[OrvaHttpResponse][GetResponseHeaderValue]no header key:{}",
+                     key.text());
   }
   ORVA_LOG(kTrace, "[OrvaHttpResponse][GetResponseHeaderValue]find header key:{}value:{}",
            found->first, RedactValue(found->first, found->second));

@@ -48,8 +48,8 @@ class OrvaHttpSession final : public IOrvaHttpSession {
   OrvaResult SetRequestMethod(int32_t method) override {
     ORVA_LOG(kTrace, "[OrvaHttpSession][SetRequestMethod] method:{}", method);
     if (method != kOrvaHttpGet && method != kOrvaHttpPost) {
-      ORVA_LOG(kError, "[OrvaHttpSession][SetRequestMethod] method not support:{}", method);
-      return kFailure;
+      return ORVA_FAIL(kFailure, "[OrvaHttpSession][SetRequestMethod] method not support:{}",
+                       method);
     }
     request_.type = method == kOrvaHttpPost ? HttpClientRequest::kPost : HttpClientRequest::kGet;
     return kSuccess;
@@ -92,8 +92,7 @@ class OrvaHttpSession final : public IOrvaHttpSession {
   OrvaResult SetRequestHeaders(const OrvaArray<OrvaBaseString>& headers) override {
     ORVA_LOG(kTrace, "[OrvaHttpSession][SetRequestHeaders] headres size:{}", headers.count());
     if (headers.empty()) {
-      ORVA_LOG(kError, "[OrvaHttpSession][SetRequestHeaders] headres size 0");
-      return kFailure;
+      return ORVA_FAIL(kFailure, "[OrvaHttpSession][SetRequestHeaders] headres size 0");
     }
     request_.headers.clear();
     for (const OrvaBaseString& line : headers) {
@@ -142,7 +141,8 @@ class OrvaHttpSession final : public IOrvaHttpSession {
     return query;
   }
 
-  HttpClientRequest request_{.type = HttpClientRequest::kGet};
+  HttpClientRequest request_{.type = HttpClientRequest::kGet,
+                             .largest_reply = 256 << 20};  // a game fetches what it likes
   std::map<std::string, std::string> parameters_;
 };
 

@@ -18,6 +18,7 @@ using testing::ElementsAre;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
+using testing::UnorderedElementsAre;
 
 struct Release {
   void operator()(IOrvaComponent* component) const { component->Release(); }
@@ -105,9 +106,9 @@ TEST_F(HttpSessionTest, MaySendAgainAndGoAtOnce) {
   }
   session_.reset();
   ASSERT_TRUE(HasReplies(3));
-  std::ranges::sort(replies_);
-  EXPECT_THAT(replies_, ElementsAre(HasSubstr("GET /1?path=/1 "), HasSubstr("GET /2?path=/2 "),
-                                    HasSubstr("GET /3?path=/3 ")));
+  EXPECT_THAT(replies_,
+              UnorderedElementsAre(HasSubstr("GET /1?path=/1 "), HasSubstr("GET /2?path=/2 "),
+                                   HasSubstr("GET /3?path=/3 ")));
 }
 
 TEST_F(HttpSessionTest, TellsFailuresFromReplies) {
@@ -123,6 +124,9 @@ TEST_F(HttpSessionTest, TellsFailuresFromReplies) {
 
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);
   EXPECT_EQ(session_->AsyncSendHttpSessionRequest(server_.Url("/"), ""), kPlatformOfflineResult);
+  OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
+  Async_task_mgr::Instance().StopAll();
+  EXPECT_EQ(session_->AsyncSendHttpSessionRequest(server_.Url("/"), ""), kFailure);
 }
 
 Owner<IOrvaHttpResponse> Parse(const std::string& reply) {

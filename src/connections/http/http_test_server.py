@@ -2,17 +2,21 @@
 """A web server that says what a test tells it to:  http_test_server.py FOLDER ADDRESS...
 
 /say?TEXT   answers the decoded TEXT, or the body where there is none, and closes the connection
+/then?TEXT  answers as below, then says TEXT without being asked, and closes
+/trap       answers as below, and breaks the connection when the next request comes
 /hang       never answers
 /web/server/unix_time  answers 1000000000
-else        200, with the request as it came and, in a header line, the address that it came to
+else        200, with the request as it came and, in header lines, the address that it came to and the
+            connection's number
 
 It serves http and https on one port of all its addresses, which stands in FOLDER/port once it
 listens; its certificate is FOLDER/certificate.pem. With --ask-certificate it wants the client's.
 It ends with its input.
 """
-import os, socket, ssl, subprocess, sys, threading, urllib.parse
+import itertools, os, socket, ssl, subprocess, sys, threading, urllib.parse
 
 ask_certificate = "--ask-certificate" in sys.argv
+connections = itertools.count(1)
 folder, *addresses = [a for a in sys.argv[1:] if a != "--ask-certificate"]
 certificate, key = folder + "/certificate.pem", folder + "/key.pem"
 
@@ -28,12 +32,8 @@ def read_request(connection):
     return head + b"\r\n\r\n" + body
 
 
-def serve(connection):
-    address = connection.getsockname()[0]
-    connection.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
-    if connection.recv(1, socket.MSG_PEEK) == b"\x16":
-        connection = tls.wrap_socket(connection, server_side=True)
-    request = read_request(connection)
+def answer(connection, number, request):
+    """Whether the connection stays open."""
     path, _, query = request.split(b" ", 2)[1].partition(b"?")
     if path.endswith(b"/hang"):
         connection.recv(1)
@@ -42,8 +42,24 @@ def serve(connection):
     elif path.endswith(b"/say"):
         connection.sendall(urllib.parse.unquote_to_bytes(query) or request.partition(b"\r\n\r\n")[2])
     else:
-        head = "HTTP/1.1 200 OK\r\nContent-Length: %d\r\nX-Address: %s\r\n\r\n" % (len(request), address)
-        connection.sendall(head.encode() + request)
+        address = connection.getsockname()[0]
+        head = "HTTP/1.1 200 OK\r\nContent-Length: %d\r\nX-Address: %s\r\nX-Connection: %d\r\n\r\n"
+        connection.sendall((head % (len(request), address, number)).encode() + request)
+        if path.endswith(b"/then"):
+            connection.sendall(urllib.parse.unquote_to_bytes(query))
+        elif path.endswith(b"/trap"):
+            connection.recv(1)
+        else:
+            return True
+    return False
+
+
+def serve(connection, number):
+    connection.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
+    if connection.recv(1, socket.MSG_PEEK) == b"\x16":
+        connection = tls.wrap_socket(connection, server_side=True)
+    while answer(connection, number, read_request(connection)):
+        pass
     if isinstance(connection, ssl.SSLSocket):
         connection.unwrap()
     connection.close()
@@ -51,7 +67,7 @@ def serve(connection):
 
 def accept(listener):
     while True:
-        threading.Thread(target=serve, args=(listener.accept()[0],), daemon=True).start()
+        threading.Thread(target=serve, args=(listener.accept()[0], next(connections)), daemon=True).start()
 
 
 def listen():

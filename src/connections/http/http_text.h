@@ -20,7 +20,7 @@ template <class Lines>
 std::optional<std::string> FindHeader(const Lines& lines, std::string_view name) {
   for (std::string_view line : lines) {
     const size_t colon = line.find(':');
-    if (colon == line.npos || LowerCase(line.substr(0, colon)) != LowerCase(name)) continue;
+    if (colon == line.npos || !platform::SameName(line.substr(0, colon), name)) continue;
     line.remove_prefix(colon + 1);
     if (line.starts_with(' ')) line.remove_prefix(1);
     return std::string(line);

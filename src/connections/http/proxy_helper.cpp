@@ -9,6 +9,7 @@
 #include "base/redact.h"
 #include "http/http_text.h"
 #include "platform/clock.h"
+#include "tasks/task.h"
 
 namespace pelmo {
 namespace {
@@ -50,6 +51,7 @@ bool OrvaProxyHelper::GetProxyForUrl(const std::string& url, std::vector<std::st
   if (!is_answered()) {
     pending_.push_back(url);
     changed_.notify_all();
+    const WaitsForOthers mark;
     const bool answered = changed_.wait_for(lock, stop_.get_token(), kLongestWait, is_answered);
     ORVA_LOG(kTrace, "[OrvaProxyHelper][GetProxyForUrl] ret:{}", answered);
     if (!answered) return false;

@@ -1,6 +1,7 @@
 // One HTTP transfer, the way every part of the library makes them: http and https only, the
 // server's certificate always checked, the library's own choice of proxy and never the
-// environment's, and an end at once when the library stops.
+// environment's, and an end at once when the library stops. Connections stay open for the next
+// transfer.
 #pragma once
 
 #include <chrono>
@@ -27,25 +28,31 @@ struct TransferRequest {
   std::string connect_to;
 
   bool follow_redirects = true;
-  bool client_certificate = false;  // shows the one of `OrvaSDKGlobal`
+  /// Whom headers and body are for, when nobody else may see them. A redirect then fails the
+  /// transfer unless it leads to this host, to the address's own, or to one below them, and it
+  /// never steps down from https.
+  std::string secrets_for;
+
+  bool client_certificate = false;  // shows the one of the transfer settings
   /// Goes through the machine's proxy, where it has one for the address. Otherwise only the one of
-  /// `OrvaSDKGlobal` counts.
+  /// the transfer settings counts.
   bool system_proxy = false;
   std::chrono::milliseconds connect_limit{15'000};
   std::chrono::milliseconds total_limit{30'000};
-  uint64_t largest_reply = 256 << 20;
+  uint64_t largest_reply = 64 << 20;  // of its body
 };
 
 struct TransferResult {
-  int code = 0;    // of libcurl; 0 when a reply came, whatever its status
+  int code = 0;    // of libcurl; 0 when a whole reply came, whatever its status
   int status = 0;  // of HTTP; 0 when none came
   std::string body;
   /// All lines as received, with their ends; each response of a redirect chain begins with its
   /// status line.
   std::vector<std::string> header_lines;
   std::string effective_url;
-  std::string error;          // what went wrong, for the log
-  bool proxy_failed = false;  // the library's proxy could not be used: the transfer went without
+  std::string error;             // what went wrong, for the log
+  bool proxy_failed = false;     // the library's proxy could not be used: the transfer went without
+  bool kept_connection = false;  // went over one from before
   std::chrono::microseconds connect_time{};
   std::chrono::microseconds total_time{};
 };

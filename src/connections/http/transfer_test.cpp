@@ -4,10 +4,15 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <semaphore>
 #include <thread>
 
-#include "core/sdk_global.h"
+#include "http/connection_pool.h"
 #include "http/http_testing.h"
+#include "http/http_text.h"
+#include "http/transfer_settings.h"
+#include "platform/process_testing.h"
+#include "tasks/task.h"
 
 struct addrinfo;
 
@@ -65,6 +70,15 @@ TEST(Transfer, KeepsItsLimits) {
   }
 }
 
+TEST(Transfer, LeavesWorkersToOthersWhileTheServerHangs) {
+  const HttpTestServer server;
+  for (int i = 0; i < 120; ++i) PostAsyncTask([&] { Transfer({.url = server.Url("/hang")}); });
+  std::binary_semaphore ran(0);
+  PostAsyncTask([&] { ran.release(); });
+  EXPECT_TRUE(ran.try_acquire_for(std::chrono::seconds(10)));
+  Async_task_mgr::Instance().StopAll();
+}
+
 TEST(Transfer, TakesNoBadReply) {
   const HttpTestServer server;
   const std::string many_lines = [] {
@@ -95,6 +109,94 @@ TEST(Transfer, TakesNoBadReply) {
     EXPECT_EQ(result.body, body) << reply.substr(0, 100);
   }
   EXPECT_EQ(Transfer({.url = "file:///etc/hosts"}).code, CURLE_UNSUPPORTED_PROTOCOL);
+}
+
+TEST(Transfer, TakesNoReplyThatEndsInItsHeader) {
+  const HttpTestServer server;
+  const std::string reply = "HTTP/1.1 200 OK\r\nX-Orva-Error: 0\r\nX: y\r\n\r\n";
+  for (const std::string before : {"", "HTTP/1.1 100 Continue\r\n\r\n"}) {
+    for (size_t size = 0; size <= reply.size(); ++size) {
+      const std::string url = server.Saying(before + reply.substr(0, size));
+      const std::string redirect = "HTTP/1.1 302 Found\r\nLocation: " + url + "\r\n\r\n";
+      for (const TransferResult& result :
+           {Transfer({.url = url}), Transfer({.url = server.Saying(redirect)})}) {
+        EXPECT_EQ(result.code == CURLE_OK, size == reply.size()) << size << before << result.error;
+      }
+    }
+  }
+}
+
+TEST(Transfer, TakesOnlySoMuchBehindABody) {
+  const HttpTestServer server;
+  std::string reply = "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n1\r\nx\r\n0\r\n";
+  const auto ask = [&](const std::string& end) {
+    return Transfer(
+        {.url = server.Url("/say"), .post = true, .body = reply + end, .headers = {"Expect:"}});
+  };
+  EXPECT_EQ(ask("X: y\r\n\r\n").body, "x");
+  for (int i = 0; i < 1100; ++i) reply += "X: " + std::string(1000, 'x') + "\r\n";
+  EXPECT_EQ(ask("\r\n").code, CURLE_WRITE_ERROR);
+}
+
+std::string ConnectionOf(const TransferResult& result) {
+  return FindHeader(result.header_lines, "X-Connection").value_or(result.error);
+}
+
+class KeptConnection : public testing::TestWithParam<const char*> {
+ protected:
+  std::string Url(const std::string& path) const {
+    return GetParam() + std::string("://localhost:") + server_.port() + path;
+  }
+
+  const HttpTestServer server_;
+};
+INSTANTIATE_TEST_SUITE_P(Over, KeptConnection, testing::Values("http", "https"),
+                         [](const auto& scheme) { return scheme.param; });
+
+TEST_P(KeptConnection, ServesUntilTheWayChanges) {
+  const auto use = [this] { return ConnectionOf(Transfer({.url = Url("/page")})); };
+  EXPECT_EQ(use(), "1\r\n");
+  EXPECT_EQ(use(), "1\r\n");
+  SetCertificateInfo({});
+  EXPECT_EQ(use(), "2\r\n");
+  SetProxyInfo(std::nullopt);
+  EXPECT_EQ(use(), "3\r\n");
+}
+
+TEST_P(KeptConnection, BelongsToThisProcessAlone) {
+  const auto use = [this] { return ConnectionOf(Transfer({.url = Url("/page")})); };
+  EXPECT_EQ(use(), "1\r\n");
+  platform::ChildProcess copy([&](auto) {
+    const bool has_its_own = use() == "2\r\n";
+    CloseKeptConnections();
+    return has_its_own ? 0 : 1;
+  });
+  EXPECT_EQ(copy.Wait(), 0);
+  EXPECT_EQ(use(), "1\r\n");
+
+  constexpr const char* kFindSocket = R"(exec /usr/bin/python3 -c '
+import os, socket, sys
+for descriptor in os.listdir("/proc/self/fd"):
+    try:
+        if socket.socket(fileno=int(descriptor)).family == socket.AF_INET: os._exit(1)
+    except OSError:
+        pass
+os._exit(0)')";
+  EXPECT_EQ(std::system(kFindSocket), 0) << "a program that the game starts has one of ours";
+}
+
+TEST_P(KeptConnection, MayHaveBeenClosedByTheServer) {
+  const std::string body(5'000'000, 'x');
+  const std::string late = Common::UrlEncode("HTTP/1.1 408 Request Timeout\r\n\r\n");
+  for (const std::string& path : {std::string("/then?"), "/then?" + late, std::string("/trap")}) {
+    for (const std::string_view sent : {std::string_view("x"), std::string_view(body)}) {
+      ASSERT_EQ(Transfer({.url = Url(path)}).status, 200);
+      const TransferResult result =
+          Transfer({.url = Url("/page"), .post = true, .body = sent, .headers = {"Expect:"}});
+      EXPECT_EQ(result.code, CURLE_OK) << path << sent.size() << result.error;
+      EXPECT_EQ(result.status, 200) << path << sent.size();
+    }
+  }
 }
 
 TEST(Transfer, TakesSecretsToNoOtherHost) {
@@ -129,6 +231,32 @@ TEST(Transfer, TakesSecretsToNoOtherHost) {
             CURLE_UNSUPPORTED_PROTOCOL);
 }
 
+TEST(Transfer, FailsWhereARedirectWouldTakeItsSecretsAway) {
+  const HttpTestServer server("127.0.0.1 127.0.0.4");
+  const std::string host = "://localhost:" + server.port();
+  const struct {
+    std::string scheme;
+    std::string to;
+    int code;
+  } cases[] = {
+      {"http", "/page", CURLE_OK},
+      {"http", "https" + host + "/page", CURLE_OK},
+      {"http", "http://127.0.0.4:" + server.port() + "/page", CURLE_REMOTE_ACCESS_DENIED},
+      {"https", "http" + host + "/page", CURLE_REMOTE_ACCESS_DENIED},
+  };
+  for (const auto& [scheme, to, code] : cases) {
+    const std::string redirect = "HTTP/1.1 307 Moved\r\nLocation: " + to + "\r\n\r\n";
+    const TransferResult result =
+        Transfer({.url = scheme + host + "/say?" + Common::UrlEncode(redirect),
+                  .post = true,
+                  .body = "secret",
+                  .headers = {"X-Orva-Credential:c"},
+                  .secrets_for = "localhost"});
+    EXPECT_EQ(result.code, code) << to << result.error;
+    EXPECT_EQ(result.body.ends_with("secret"), code == CURLE_OK) << to;
+  }
+}
+
 TEST(Transfer, TrustsOnlyCertificatesForTheHost) {
   const HttpTestServer server("127.0.0.1 127.0.0.4");
   const std::string port = server.port();
@@ -158,9 +286,10 @@ TEST(Transfer, ShowsACertificateWhenAskedTo) {
   EXPECT_NE(Transfer(request).status, 200);
   request.client_certificate = true;
   EXPECT_NE(Transfer(request).status, 200) << "there is none yet";
-  OrvaSDKGlobal::Instance().SetCertificateInfo(
-      {.certificate_file = server.certificate(), .key_file = server.key()});
+  SetCertificateInfo({.certificate_file = server.certificate(), .key_file = server.key()});
   EXPECT_EQ(Transfer(request).status, 200);
+  request.client_certificate = false;
+  EXPECT_NE(Transfer(request).status, 200) << "the kept connection has shown one";
 }
 
 TEST(Transfer, GoesThroughTheProxiesThatWeChoose) {
@@ -174,12 +303,11 @@ TEST(Transfer, GoesThroughTheProxiesThatWeChoose) {
   EXPECT_THAT(Transfer(request).body, StartsWith("GET http://far.test/page"));
   request.system_proxy = false;
 
-  OrvaSDKGlobal::Instance().SetProxyInfo(
-      ProxyInfo{"http", "127.0.0.1", proxy.port(), "user%41", "a:b"});
+  SetProxyInfo(ProxyInfo{"http", "127.0.0.1", proxy.port(), "user%41", "a:b"});
   EXPECT_THAT(Transfer(request).body,
               HasSubstr("Proxy-Authorization: Basic " + Common::Base64Encode("user%41:a:b")));
 
-  OrvaSDKGlobal::Instance().SetProxyInfo(ProxyInfo{});
+  SetProxyInfo(ProxyInfo{});
   const TransferResult direct = Transfer(request);
   EXPECT_TRUE(direct.proxy_failed);
   EXPECT_EQ(direct.code, CURLE_COULDNT_RESOLVE_HOST);

@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "service/service_invoke.h"
 #include "tasks/stop.h"
+#include "tasks/task.h"
 
 namespace pelmo {
 namespace {
@@ -38,6 +39,7 @@ struct PendingReply {
 
   int32_t Wait(std::chrono::seconds limit) {
     constexpr int kWaitTimedOut = 258;
+    WaitsForOthers mark;
     std::unique_lock lock(mutex);
     if (arrived.wait_for(lock, LibraryStop(), limit, [this] { return result.has_value(); })) {
       return *result;

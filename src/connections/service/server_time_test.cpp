@@ -4,6 +4,7 @@
 
 #include "core/sdk_global.h"
 #include "http/http_testing.h"
+#include "http/transfer_settings.h"
 #include "platform/clock.h"
 #include "service/service_invoke.h"
 #include "tasks/task_testing.h"
@@ -13,7 +14,7 @@ namespace {
 
 TEST(ServerTime, IsTheMachinesUntilTheServerAnswers) {
   const HttpTestServer server;  // as a proxy, since the server itself is asked at port 80
-  OrvaSDKGlobal::Instance().SetProxyInfo(ProxyInfo{"http", "127.0.0.1", server.port(), "", ""});
+  SetProxyInfo(ProxyInfo{"http", "127.0.0.1", server.port(), "", ""});
   ServiceInvoke::ServiceInit("orva.test", 8080, "http");
 
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);

@@ -7,6 +7,7 @@
 #include "codec/json.h"
 #include "core/sdk_global.h"
 #include "core/settings.h"
+#include "http/connection_pool.h"
 #include "http/transfer.h"
 #include "service/service_invoke.h"
 #include "service/service_policy.h"
@@ -91,6 +92,7 @@ void ServiceInit(const std::string& host, uint16_t port, const std::string& sche
 }
 
 void ServiceUninit() {
+  CloseKeptConnections();
   GetSetup().started.With([](bool& started) {
     // One clean-up for each start: the host may use libcurl as well.
     if (std::exchange(started, false) && !IsTransferring()) curl_global_cleanup();

@@ -7,10 +7,10 @@
 
 #include "base/log.h"
 #include "base/redact.h"
-#include "core/sdk_global.h"
 #include "core/settings.h"
 #include "http/http_text.h"
 #include "http/transfer.h"
+#include "http/transfer_settings.h"
 #include "platform/process.h"
 #include "service/redact_reply.h"
 #include "service/request_pack.h"
@@ -101,7 +101,8 @@ bool HttpTunnel::RequestHttp(const std::string& address, std::string_view body,
                           .post = post,
                           .body = post ? body : std::string_view(),
                           .headers = {"Expect:"},
-                          .client_certificate = OrvaSDKGlobal::Instance().IsUseCertificateVerify(),
+                          .secrets_for = host_,
+                          .client_certificate = IsUseCertificateVerify(),
                           .connect_limit = std::chrono::seconds(timeout_seconds),
                           .total_limit = std::chrono::seconds(timeout_seconds),
                           .largest_reply = largest_reply_};

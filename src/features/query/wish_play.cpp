@@ -7,8 +7,8 @@
 #include "base/redact.h"
 #include "codec/json.h"
 #include "core/common_info.h"
-#include "core/sdk_global.h"
 #include "http/http_client.h"
+#include "http/transfer_settings.h"
 #include "platform/clock.h"
 #include "query/query_protocol_mgr.h"
 #include "service/url_config.h"
@@ -120,20 +120,17 @@ OrvaResult QueryProtocolMgrImpl::DoQuerySubscribeWishPlayState(uint64_t account,
   }
   const auto now = static_cast<uint32_t>(platform::UnixSeconds());
   HttpClientResponse response;
-  OrvaHttpClient::Instance().PerformHttpRequest(
-      {.type = HttpClientRequest::kGet,
-       .url = fmt::format("{}&timestamp={}", url, now),
-       .client_certificate = OrvaSDKGlobal::Instance().IsUseCertificateVerify()},
-      &response);
+  OrvaHttpClient::Instance().PerformHttpRequest({.type = HttpClientRequest::kGet,
+                                                 .url = fmt::format("{}&timestamp={}", url, now),
+                                                 .client_certificate = IsUseCertificateVerify(),
+                                                 .largest_reply = kLargestList},
+                                                &response);
   if (!response.IsSuccess()) {
     return ORVA_FAIL(static_cast<OrvaResult>(response.code),
                      "[QueryProtocolMgr]DoQuerySubscribeWishPlayState, error code = [{}]",
                      response.code);
   }
-  std::optional<std::set<OrvaGameID>> found;
-  if (response.body.size() <= kLargestList) {
-    found = ParseQuerySubscribeWishPlayStateResult(response.body);
-  }
+  std::optional<std::set<OrvaGameID>> found = ParseQuerySubscribeWishPlayStateResult(response.body);
   if (!found) {
     return ORVA_FAIL(kFailure,
                      "[QueryProtocolMgr]DoQuerySubscribeWishPlayState, parse response data failed");

@@ -3,19 +3,9 @@
 #include <utility>
 
 #include "base/log.h"
-#include "base/redact.h"
 #include "core/common_info.h"
 
 namespace pelmo {
-namespace {
-
-/// What the need for a proxy is remembered under.
-std::string ServerOf(std::string_view url) {
-  std::string root = OrvaSDKGlobal::GetRootUrl(url);
-  return root.empty() ? std::string(url) : root;
-}
-
-}  // namespace
 
 OrvaSDKGlobal& OrvaSDKGlobal::Instance() {
   static OrvaSDKGlobal& global = *new OrvaSDKGlobal;
@@ -70,70 +60,6 @@ StorageSwitches OrvaSDKGlobal::GetStorageSwitches(OrvaGameID game_id) const {
   std::lock_guard lock(lock_);
   auto found = storage_switches_.find(game_id);
   return found != storage_switches_.end() ? found->second : StorageSwitches{};
-}
-
-void OrvaSDKGlobal::SetCertificateInfo(CertificateInfo info) {
-  std::lock_guard guard(lock_);
-  certificate_ = std::move(info);
-}
-
-CertificateInfo OrvaSDKGlobal::GetCertificateInfo() const {
-  std::lock_guard guard(lock_);
-  return certificate_;
-}
-
-bool OrvaSDKGlobal::IsUseCertificateVerify() const {
-  const bool use = GetCertificateInfo().use_verify;
-  ORVA_LOG(kTrace, "[OrvaSDKGlobal]IsUseCertificateVerify, ret = [{:d}]", use);
-  return use;
-}
-
-void OrvaSDKGlobal::SetProxyInfo(std::optional<ProxyInfo> info) {
-  std::lock_guard guard(lock_);
-  proxy_ = std::move(info);
-}
-
-std::optional<ProxyInfo> OrvaSDKGlobal::GetProxyInfo() const {
-  std::lock_guard guard(lock_);
-  return proxy_;
-}
-
-bool OrvaSDKGlobal::IsProxyEnable() const {
-  const bool enable = GetProxyInfo().has_value();
-  ORVA_LOG(kTrace, "[OrvaSDKGlobal]IsProxyEnable, enable = {:d}", enable);
-  return enable;
-}
-
-void OrvaSDKGlobal::SetNeedProxy(std::string_view url, bool need) {
-  const std::string server = ServerOf(url);
-  {
-    std::lock_guard guard(lock_);
-    need_proxy_[server] = need;
-  }
-  ORVA_LOG(kTrace, "[OrvaSDKGlobal]SetNeedProxy rooturl:{}, url:{}, need_proxy:{}", Redact(server),
-           Redact(url), need);
-}
-
-bool OrvaSDKGlobal::IsNeedProxy(std::string_view url) const {
-  ORVA_LOG(kTrace, "[OrvaSDKGlobal]IsNeedProxy call, url:{}", Redact(url));
-  const std::string server = ServerOf(url);
-  bool need = false;
-  {
-    std::lock_guard guard(lock_);
-    auto known = need_proxy_.find(server);
-    need = known != need_proxy_.end() && known->second;
-  }
-  ORVA_LOG(kTrace, "[OrvaSDKGlobal]IsNeedProxy url:{}, need_proxy:{}", Redact(server), need);
-  return need;
-}
-
-std::string OrvaSDKGlobal::GetRootUrl(std::string_view url) {
-  for (std::string_view scheme : {"http://", "https://"}) {
-    if (!url.starts_with(scheme)) continue;
-    size_t path = url.find('/', scheme.size());
-    return path == url.npos ? std::string() : std::string(url.substr(0, path));
-  }
-  return {};
 }
 
 }  // namespace pelmo

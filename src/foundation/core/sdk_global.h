@@ -1,5 +1,5 @@
-// Facts about the running library that components everywhere ask for: which side it serves,
-// whether the platform can be reached, how transfers leave the machine.
+// Facts about the running library that components everywhere ask for: which side it serves, how it
+// was started, whether the platform can be reached, what runs.
 //
 // A game starts with the values below; whoever learns more (the platform client tells a game when
 // it connects) sets them here.
@@ -9,7 +9,6 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -23,22 +22,6 @@ inline constexpr uint32_t kPlatformSide = 2;
 
 inline constexpr uint32_t kPlatformOnline = 1;
 inline constexpr uint32_t kPlatformOffline = 2;
-
-/// How an HTTPS transfer shows who it is.
-struct CertificateInfo {
-  bool use_verify = false;
-  std::string key_password;
-  std::string certificate_file;
-  std::string key_file;
-};
-
-struct ProxyInfo {
-  std::string scheme;
-  std::string host;
-  std::string port;
-  std::string user_name;
-  std::string password;
-};
 
 /// Whether a game's files are kept in the cloud.
 struct StorageSwitches {
@@ -67,23 +50,6 @@ class OrvaSDKGlobal {
   void SetStorageSwitches(OrvaGameID game_id, StorageSwitches switches);
   StorageSwitches GetStorageSwitches(OrvaGameID game_id) const;
 
-  void SetCertificateInfo(CertificateInfo info);
-  CertificateInfo GetCertificateInfo() const;
-  bool IsUseCertificateVerify() const;
-
-  /// The proxy of all transfers, whatever their address. Without one it is switched off.
-  void SetProxyInfo(std::optional<ProxyInfo> info);
-  std::optional<ProxyInfo> GetProxyInfo() const;
-  bool IsProxyEnable() const;
-
-  /// Whether transfers to the server of an address have needed the system's proxy.
-  void SetNeedProxy(std::string_view url, bool need);
-  bool IsNeedProxy(std::string_view url) const;
-
-  /// Scheme and authority of an address ("https://host:port"). Empty when it has no path, or does
-  /// not begin with "http://" or "https://".
-  static std::string GetRootUrl(std::string_view url);
-
  private:
   std::atomic<uint32_t> sdk_type_ = 0;
   std::atomic<bool> dev_mode_ = false;
@@ -93,9 +59,6 @@ class OrvaSDKGlobal {
   mutable std::mutex lock_;
   std::map<OrvaGameID, std::vector<uint32_t>> game_processes_;
   std::map<OrvaGameID, StorageSwitches> storage_switches_;
-  CertificateInfo certificate_;
-  std::optional<ProxyInfo> proxy_;
-  std::map<std::string, bool, std::less<>> need_proxy_;  // by root address
 };
 
 }  // namespace pelmo

@@ -18,17 +18,6 @@ using CoreFiles = platform::FolderTest;
 
 OrvaSDKGlobal& Global() { return OrvaSDKGlobal::Instance(); }
 
-TEST(OrvaSDKGlobal, RemembersPerServerWhetherAProxyIsNeeded) {
-  EXPECT_FALSE(Global().IsNeedProxy("https://host:8443/a"));
-  Global().SetNeedProxy("https://host:8443/a?from=http://elsewhere/", true);
-  const std::pair<const char*, bool> cases[] = {{"https://host:8443/other/path", true},
-                                                {"https://host/a", false},
-                                                {"http://host:8443/a", false},
-                                                {"http://elsewhere/", false},
-                                                {"https://host:8443", true}};
-  for (auto [url, needed] : cases) EXPECT_EQ(Global().IsNeedProxy(url), needed) << url;
-}
-
 TEST(OrvaSDKGlobal, KeepsTheProcessesOfAGame) {
   std::vector<uint32_t> processes = {1};
   EXPECT_FALSE(Global().GetGameProcess(5, &processes));

@@ -2,6 +2,7 @@
 
 #include <dirent.h>
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <link.h>
 #include <pthread.h>
 #include <unistd.h>
@@ -70,6 +71,8 @@ uint32_t CurrentProcessId() { return static_cast<uint32_t>(getpid()); }
 uint32_t CurrentUserId() { return geteuid(); }
 
 void InForkedChild(void (*action)()) { pthread_atfork(nullptr, nullptr, action); }
+
+void KeepFromPrograms(int descriptor) { fcntl(descriptor, F_SETFD, FD_CLOEXEC); }
 
 const std::string& Scope() {
   static const std::string& scope = *new std::string([] {

@@ -15,6 +15,8 @@ uint32_t CurrentProcessId();
 uint32_t CurrentUserId();
 /// Runs in every copy that `fork` makes of this process, before anything else does.
 void InForkedChild(void (*action)());
+/// Closes the descriptor in programs that this process starts.
+void KeepFromPrograms(int descriptor);
 
 /// First word of every name that other processes see: "orva", or the variable ORVA_SCOPE.
 const std::string& Scope();

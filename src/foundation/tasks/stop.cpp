@@ -4,6 +4,8 @@
 #include <condition_variable>
 #include <mutex>
 
+#include "tasks/task.h"
+
 namespace pelmo {
 namespace {
 
@@ -26,6 +28,7 @@ bool IsStopping() { return Signal().source.stop_requested(); }
 
 bool WaitForStop(std::chrono::milliseconds limit) {
   constexpr std::chrono::milliseconds kLongest = std::chrono::hours(24 * 365);  // no overflow
+  WaitsForOthers mark;
   StopSignal& signal = Signal();
   std::unique_lock lock(signal.mutex);
   return signal.stopping.wait_for(lock, std::min(limit, kLongest), IsStopping);

@@ -12,9 +12,13 @@
 namespace pelmo {
 namespace {
 
+// Workers that wait for others are not among these.
 constexpr size_t kMostWorkers = 8;
 constexpr size_t kEagerWorkers = 4;  // every post adds one until there are so many
+constexpr size_t kMostWaiting = 128;
 constexpr std::chrono::milliseconds kStopLimit(1000);
+
+thread_local bool is_at_work = false;  // on a worker that does not wait for others
 
 }  // namespace
 
@@ -24,6 +28,12 @@ uint32_t PostAsyncTask(Task task, std::shared_ptr<void> owner) {
 
 uint32_t PostQueuedAsyncTask(uint32_t queue_id, Task task, std::shared_ptr<void> owner) {
   return Async_task_mgr::Instance().PostTask(std::move(task), &queue_id, std::move(owner));
+}
+
+WaitsForOthers::WaitsForOthers() : counts_(is_at_work && Async_task_mgr::Instance().BeginWait()) {}
+
+WaitsForOthers::~WaitsForOthers() {
+  if (counts_) Async_task_mgr::Instance().EndWait();
 }
 
 Async_task_mgr& Async_task_mgr::Instance() {
@@ -94,8 +104,8 @@ void Async_task_mgr::FinishTask(Task task) {
 }
 
 void Async_task_mgr::AddThreadWhenNeeded() {
-  if (workers_.size() < kEagerWorkers ||
-      (workers_.size() < kMostWorkers && (has_tasks() || idle_workers_ == 0))) {
+  const size_t present = present_workers();
+  if (present < kEagerWorkers || (present < kMostWorkers && (has_tasks() || idle_workers_ == 0))) {
     AddThread();
   }
 }
@@ -112,6 +122,7 @@ void Async_task_mgr::AddThread() {
 
 void Async_task_mgr::ThreadPoolFunc() {
   ORVA_LOG(kTrace, "[Async_task_mgr][ThreadPoolFunc] tid = {}", platform::CurrentThreadId());
+  is_at_work = true;
   std::unique_lock lock(mutex_);
   while (WaitForTask(lock)) {
     Task task = ProcessQueueTask();
@@ -124,7 +135,32 @@ void Async_task_mgr::ThreadPoolFunc() {
     lock.lock();
     if (queue) EndTaskOfQueue(*queue);
   }
+  if (!stopping_) RemoveThisThread();
+  const bool wake = NeedsWorker();
+  lock.unlock();
+  if (wake) work_.notify_one();
   ORVA_LOG(kTrace, "[Async_task_mgr][ThreadPoolFunc]return");
+}
+
+void Async_task_mgr::RemoveThisThread() {
+  std::erase_if(workers_, [](const platform::Thread& worker) {
+    return worker.id() == platform::CurrentThreadId();
+  });
+}
+
+bool Async_task_mgr::BeginWait() {
+  std::lock_guard lock(mutex_);
+  if (stopping_ || waiting_workers_ == kMostWaiting) return false;
+  is_at_work = false;
+  ++waiting_workers_;
+  if (has_tasks()) AddThreadWhenNeeded();
+  return true;
+}
+
+void Async_task_mgr::EndWait() {
+  std::lock_guard lock(mutex_);
+  is_at_work = true;
+  --waiting_workers_;
 }
 
 /// Workers are woken one by one: whoever takes a task wakes the next one when more are left.
@@ -135,21 +171,22 @@ bool Async_task_mgr::NeedsWorker() {
   return true;
 }
 
-/// False when the pool stops.
+/// False when the pool stops, or has one worker too many since others came back from a wait.
 bool Async_task_mgr::WaitForTask(std::unique_lock<std::mutex>& lock) {
-  while (!stopping_ && !has_tasks()) {
+  const auto is_wanted = [this] { return !stopping_ && present_workers() <= kMostWorkers; };
+  while (is_wanted() && !has_tasks()) {
     ++idle_workers_;
     work_.wait(lock);
     --idle_workers_;
     StandBy(lock);
     waking_ = false;
   }
-  return !stopping_;
+  return is_wanted();
 }
 
 /// While the others get through tasks in no time, one worker more would only be in their way.
 void Async_task_mgr::StandBy(std::unique_lock<std::mutex>& lock) {
-  const auto busy = [this] { return workers_.size() - idle_workers_; };
+  const auto busy = [this] { return present_workers() - idle_workers_; };
   while (!stopping_ && has_tasks() && taken_since_wake_ > 8 * busy()) {
     taken_since_wake_ = 0;
     work_.wait_for(lock, std::chrono::microseconds(50));

@@ -4,7 +4,8 @@
 //
 // Tasks of one serial queue run one at a time, in the order in which they were posted, and before
 // tasks without a queue. An owner is kept while its task waits and runs; the pool's last reference
-// to it is dropped on the host's thread. Whatever blocks in a task must end on `LibraryStop()`.
+// to it is dropped on the host's thread. Whatever blocks in a task must end on `LibraryStop()`, and
+// may take long only under `WaitsForOthers`.
 #pragma once
 
 #include <condition_variable>
@@ -106,6 +107,22 @@ uint32_t PostAsyncTask(Task task, std::shared_ptr<void> owner = {});
 /// as 0, makes a new one. Answers the queue's id, for the next post.
 uint32_t PostQueuedAsyncTask(uint32_t queue_id, Task task, std::shared_ptr<void> owner = {});
 
+/// Lets the pool put another worker in place of this one, for as long as the task has nothing to do
+/// but wait for a server or another process. Does nothing on other threads.
+///
+///   WaitsForOthers mark;
+///   answered_.wait(lock, LibraryStop(), has_answer);
+class WaitsForOthers {
+ public:
+  WaitsForOthers();
+  ~WaitsForOthers();
+  WaitsForOthers(const WaitsForOthers&) = delete;
+  WaitsForOthers& operator=(const WaitsForOthers&) = delete;
+
+ private:
+  const bool counts_;
+};
+
 class Async_task_mgr {
  public:
   static Async_task_mgr& Instance();
@@ -126,6 +143,7 @@ class Async_task_mgr {
  private:
   friend uint32_t PostAsyncTask(Task, std::shared_ptr<void>);
   friend uint32_t PostQueuedAsyncTask(uint32_t, Task, std::shared_ptr<void>);
+  friend class WaitsForOthers;
 
   Async_task_mgr();
   uint32_t NextTaskId();
@@ -135,6 +153,9 @@ class Async_task_mgr {
 
   void AddThreadWhenNeeded();
   void AddThread();
+  void RemoveThisThread();
+  bool BeginWait();
+  void EndWait();
   bool NeedsWorker();
   void StandBy(std::unique_lock<std::mutex>& lock);
   void ThreadPoolFunc();
@@ -144,12 +165,14 @@ class Async_task_mgr {
   Task TakeDueMainTask();
 
   bool has_tasks() const { return !keyed_tasks_.empty() || !plain_tasks_.empty(); }
+  size_t present_workers() const { return workers_.size() - waiting_workers_; }
 
   std::mutex mutex_;
   Task::List keyed_tasks_;  // ready to run: at most one of each queue
   Task::List plain_tasks_;
   uint32_t last_task_id_ = 0;
   uint32_t idle_workers_ = 0;
+  uint32_t waiting_workers_ = 0;  // for others
   uint32_t taken_since_wake_ = 0;
   bool waking_ = false;  // an idle worker is on its way
   bool stopping_ = false;

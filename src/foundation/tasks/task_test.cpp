@@ -115,6 +115,39 @@ TEST(Tasks, MayWaitForSevenOthers) {
   }
 }
 
+TEST(Tasks, ThatWaitForOthersMakeRoomForTheRest) {
+  constexpr int kWaiting = 120, kWorkers = 8;
+  std::counting_semaphore<> answer(0);
+  std::latch ran(1), ended(2 * kWaiting);
+  std::atomic<int> at_work = 0, most = 0;
+  for (int i = 0; i < kWaiting; ++i) {
+    PostAsyncTask([&] {
+      {
+        const WaitsForOthers mark, again;
+        answer.acquire();
+      }
+      ended.count_down();
+    });
+  }
+  PostAsyncTask([&] { ran.count_down(); });
+  ran.wait();
+
+  // Those who come back do not stay: eight go on.
+  answer.release(kWaiting);
+  for (int i = 0; i < kWaiting; ++i) {
+    PostAsyncTask([&] {
+      const int now = ++at_work;
+      for (int old = most; old < now && !most.compare_exchange_weak(old, now);) {
+      }
+      std::this_thread::sleep_for(1ms);
+      --at_work;
+      ended.count_down();
+    });
+  }
+  ended.wait();
+  EXPECT_LE(most, kWorkers);
+}
+
 TEST(Tasks, TakeCallablesOfEveryKind) {
   static int calls;
   Task empties[] = {Task(), nullptr, std::function<void()>(), static_cast<void (*)()>(nullptr)};

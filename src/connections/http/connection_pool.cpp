@@ -1,0 +1,58 @@
+#include "http/connection_pool.h"
+
+#include <utility>
+
+#include "platform/thread.h"
+
+namespace pelmo {
+namespace {
+
+using Pool = std::shared_ptr<ConnectionPool>;
+
+Guarded<Pool>& CurrentPool() {
+  static auto& pool = *new Guarded<Pool>(std::make_shared<ConnectionPool>());
+  return pool;
+}
+
+}  // namespace
+
+void CloseConnections::operator()(CURLM* multi) const {
+  platform::BlockPipeSignal block;  // TLS says goodbye
+  curl_multi_cleanup(multi);
+}
+
+Pool ConnectionPool::Current() {
+  return CurrentPool().With([](Pool& pool) {
+    if (pool->process_ != platform::CurrentProcessId()) {
+      // We are a copy that `fork` made. The connections are the original's: not even closing them
+      // is up to us, as TLS would say goodbye.
+      new Pool(std::exchange(pool, std::make_shared<ConnectionPool>()));
+    }
+    return pool;
+  });
+}
+
+Connections ConnectionPool::Take() {
+  Connections connections = kept_.With([](std::vector<Connections>& kept) {
+    if (kept.empty()) return Connections();
+    Connections last = std::move(kept.back());
+    kept.pop_back();
+    return last;
+  });
+  return connections ? std::move(connections) : Connections(curl_multi_init());
+}
+
+void ConnectionPool::Keep(Connections connections) {
+  constexpr size_t kMostKept = 8;  // one for each worker
+  kept_.With([&](std::vector<Connections>& kept) {
+    if (kept.size() < kMostKept) kept.push_back(std::move(connections));
+  });
+}
+
+void CloseKeptConnections() {
+  const Pool old = ConnectionPool::Current();
+  CurrentPool().Set(std::make_shared<ConnectionPool>());
+  old->kept_.Set({});
+}
+
+}  // namespace pelmo
