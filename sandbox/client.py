@@ -244,12 +244,21 @@ def tell_running_games():
             pass
 
 
+def end_with_folder():
+    try:
+        while os.getcwd():
+            threading.Event().wait(0.2)
+    except FileNotFoundError:
+        os._exit(0)
+
+
 def main():
     parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
     for switch, meaning in {
             "--until-input-ends": "end with standard input",
             "--hang": "be there, but take nothing", "--no-connect": "do not open the pipes of games",
             "--no-answers": "do not answer requests", "--twice": "answer each request twice",
+            "--until-folder-goes": "end when the current folder is removed",
             "--no-game-pipe": "do not open the second pipe, which says who plays"}.items():
         parser.add_argument(switch, action="store_true", help=meaning)
     parser.add_argument("--ca-file", help="the authority of the login site")
@@ -276,6 +285,8 @@ def main():
             os._exit(0)
 
     threading.Thread(target=obey, daemon=True).start()
+    if options.until_folder_goes:
+        threading.Thread(target=end_with_folder, daemon=True).start()
     threading.Thread(target=run_games, daemon=True).start()
     window = listen("window/static/PLATFORM_SDK_ORVA_WND")
     report("ready")

@@ -51,6 +51,8 @@ class Platform:
         link_or_copy(library, self.library)
         shutil.copytree(pathlib.Path(library).parent / "Vandu", self.folder / "Vandu",
                         copy_function=link_or_copy)
+        (self.folder / "PelmoLauncher").mkdir()
+        (self.folder / "PelmoLauncher/launcher.exe").symlink_to(HERE / "launcher.py")
         self.environment = dict(os.environ, ORVA_SCOPE=f"orva-{os.getpid()}")
         self.host = self.start("service_host.py", "--folder", self.folder / "host", stdout=subprocess.PIPE)
         line = self.host.stdout.readline()

@@ -17,7 +17,9 @@
 #include <functional>
 #include <thread>
 
+#include "orva/friend_push_msg.h"
 #include "orva/load.h"
+#include "orva/login_account_mgr.h"
 #include "orva/utils.h"
 
 namespace pelmo {
@@ -141,6 +143,8 @@ TEST(Game, LivesWithThePlatformFromLoadingTheLibraryToItsLastLogLine) {
   EXPECT_TRUE(PumpUntil(orva, [&] { return login->GetLoggedUserInfo(&player) == kSuccess; }));
   EXPECT_STREQ(player.nickname.text(), "Ada");
 
+  EXPECT_NE(orva.Component<FriendPushMsg>(), nullptr);
+  EXPECT_NE(orva.Component<OrvaLoginAccountMgr>(), nullptr);
   auto* utils = orva.Component<OrvaUtils>();
   EXPECT_EQ(utils->AsyncGetImageData(web + "/pictures/title.png", 0, 0, "title"), kSuccess);
   ASSERT_TRUE(PumpUntil(orva, [&] { return handler.count == 1; }));

@@ -153,7 +153,7 @@ struct OrvaRequestPlatformGameNicknameResult : OrvaEvent<kOrvaRequestPlatformGam
 
 struct OrvaGameOwnership {
   OrvaGameID game_id = 0;
-  std::uint32_t type = 0;
+  std::uint32_t type = 0;  // 3 or 2, for the server's states 0 and 1
   std::uint64_t expire_time = 0;
 };
 

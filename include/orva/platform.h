@@ -10,16 +10,11 @@
 #include "orva/array.h"
 #include "orva/callback_mgr.h"
 #include "orva/export.h"
+#include "orva/game_helper.h"
 #include "orva/id.h"
 #include "orva/login_helper.h"
 
 namespace pelmo {
-
-/// Lists the player's games and launches them.
-class IOrvaGameHelper {
- protected:
-  ~IOrvaGameHelper() = default;
-};
 
 /// Web addresses and cookies of the platform, and its word filter.
 class IOrvaPlatformUtils {

@@ -5,6 +5,7 @@
   GET  /sandbox/secrets                    the tickets, keys and logins so far, in hex: no log may tell them
   GET  /sandbox/requests                   what came in, oldest first, but for /sandbox itself
   GET  /sandbox/reports                    the quality reports
+  GET  /sandbox/messages                   what players have sent each other
   POST /sandbox/faults                     how to misbehave from now on: a list of faults
 
 A fault is an object. "do" names one of the functions below. "path" is a part of the paths that it is
@@ -20,6 +21,7 @@ import traceback
 
 from aiohttp import web
 
+from methods import friends
 from service import tea
 from service.calls import encode_json
 
@@ -115,6 +117,7 @@ class Control:
                 web.get("/sandbox/secrets", self.tell_secrets),
                 web.get("/sandbox/requests", lambda _: web.json_response(self.requests)),
                 web.get("/sandbox/reports", lambda _: web.json_response(self.reports)),
+                web.get("/sandbox/messages", lambda _: web.json_response(friends.messages)),
                 web.post("/sandbox/faults", self.set_faults)]
 
     async def give_ticket(self, request):

@@ -120,7 +120,7 @@ class Schemas:
         if field.message:
             value = self.encode(field.message, value)
         elif isinstance(value, str):
-            value = value.encode()
+            value = value.encode(errors="surrogateescape")
         return write_varint(len(value)) + value
 
     def decode(self, name, data):
@@ -156,7 +156,7 @@ class Schemas:
             return struct.unpack("<f" if field.type == "float" else "<d", value)[0], end
         if field.message:
             return self.decode(field.message, value), end
-        return value.decode() if field.type == "string" else value, end
+        return value.decode(errors="surrogateescape") if field.type == "string" else value, end
 
 
 def write_varint(number):

@@ -6,11 +6,11 @@
 #include <memory>
 
 #include "account/login_helper.h"
+#include "game/game_helper.h"
 #include "orva/platform.h"
 
 namespace pelmo {
 
-class OrvaGameHelperImpl final : public IOrvaGameHelper {};
 class OrvaPlatformUtilsImpl final : public IOrvaPlatformUtils {};
 
 class OrvaPlatformFactoryImpl final : public IOrvaPlatformFactory {

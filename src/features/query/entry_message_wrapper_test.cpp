@@ -85,7 +85,9 @@ TEST(EntryMessageWrapper, PacksAndUnpacksWhatOthersSend) {
       {"/api/api_orva/rpc/orva.", kGetHvbid, AskForAccount(), kOtherGame, 99},
       {"/api/api_orva/rpc/orva.", "StorageServer.UploadFile", upload.SerializeAsString(), 0, 0},
       {"/api/api_orva", "/web/data_filter/game_info/by_platform",
-       R"({"stamp": {"agent_client_language": "zh_CN"}, "response_format": 0})", 0, 0},
+       R"({"platform_game_id": "2000123", "response_format": 0, )"
+       R"("stamp": {"agent_client_language": "zh_CN"}})",
+       0, 0},
   };
   for (const auto& [path, method, body, game_id, expected_code] : cases) {
     IOrvaEntryMessageWrapper* wrapper =

@@ -1,25 +1,16 @@
 // From players to accounts, and back.
 #include <algorithm>
-#include <random>
 
 #include "base/log.h"
 #include "orva/share/proto/cs/orva_id_message.pb.h"
+#include "query/batch.h"
 #include "query/query_protocol_mgr.h"
 #include "service/server_call.h"
 #include "service/session_stamp.h"
 #include "service/tagged_call.h"
-#include "tasks/stop.h"
 
 namespace pelmo {
 namespace {
-
-constexpr uint32_t kBatch = 50;
-
-/// A little while between two batches, so that many libraries do not ask in step.
-void PauseBetweenBatches() {
-  std::random_device random;
-  WaitForStop(std::chrono::milliseconds(200) * std::uniform_int_distribution(1, 5)(random));
-}
 
 OrvaResult QueryOrvaID(std::string_view name, uint64_t hvb_id, OrvaGameID game_id,
                        OrvaID* orva_id) {

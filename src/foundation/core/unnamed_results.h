@@ -9,5 +9,9 @@ inline constexpr auto kPlatformOfflineResult = static_cast<OrvaResult>(1010008);
 inline constexpr auto kBadReplyResult = static_cast<OrvaResult>(1010013);   // of a server
 inline constexpr auto kCrashDataResult = static_cast<OrvaResult>(1026017);  // no room for it
 inline constexpr auto kCrashCallbackOffResult = static_cast<OrvaResult>(1026018);
+inline constexpr auto kEmptyMessageResult = static_cast<OrvaResult>(1061001);
+inline constexpr auto kNoReceiversResult = static_cast<OrvaResult>(1061003);
+inline constexpr auto kNotSentResult = static_cast<OrvaResult>(1061004);
+inline constexpr auto kPartialResult = static_cast<OrvaResult>(1101001);  // the rest is missing
 
 }  // namespace pelmo

@@ -1,16 +1,15 @@
 #include "platform/partner_program.h"
 
 #include <fcntl.h>
-#include <spawn.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
-#include <csignal>
 #include <mutex>
 
 #include "platform/error.h"
+#include "platform/program_start.h"
 #include "platform/socket.h"
 
 extern char** environ;
@@ -42,26 +41,15 @@ class Ended {
   }
 };
 
-/// Its standard input is the socket; signals are as for any new program; no other file of ours
-/// comes along.
+/// Its standard input is the socket; no other file of ours comes along.
 int Spawn(const std::string& path, int socket, char** variables, pid_t* process) {
   posix_spawn_file_actions_t files;
   posix_spawn_file_actions_init(&files);
   posix_spawn_file_actions_adddup2(&files, socket, STDIN_FILENO);
   posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
-  posix_spawnattr_t how;
-  posix_spawnattr_init(&how);
-  sigset_t signals;
-  sigemptyset(&signals);
-  posix_spawnattr_setsigmask(&how, &signals);
-  sigfillset(&signals);
-  posix_spawnattr_setsigdefault(&how, &signals);
-  posix_spawnattr_setflags(&how, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
-
   std::string name = path;
   char* arguments[] = {name.data(), nullptr};
-  const int error = posix_spawn(process, path.c_str(), &files, &how, arguments, variables);
-  posix_spawnattr_destroy(&how);
+  const int error = StartProgram(path, files, arguments, variables, process);
   posix_spawn_file_actions_destroy(&files);
   return error;
 }

@@ -1,0 +1,54 @@
+// With which account of the platform's partners the player signed in to the platform. The
+// platform's client says it; the library keeps it for the parts of the platform that run beside a
+// game.
+#pragma once
+
+#include <cstdint>
+
+#include "orva/base_string.h"
+#include "orva/event.h"
+#include "orva/export.h"
+#include "orva/result.h"
+
+namespace pelmo {
+
+struct OrvaYXAccountLoginInfo {
+  OrvaBaseString open_id;
+  OrvaBaseString skey;
+  OrvaBaseString client_sign_ticket;
+  OrvaBaseString web_sign_ticket;
+};
+
+struct OrvaMivoAccountLoginInfo {
+  OrvaBaseString open_id;
+  OrvaBaseString temporary_ticket;
+};
+
+/// A new `skey` or `temporary_ticket` is there.
+struct OrvaLoginAccountTicketUpdate : OrvaEvent<kOrvaLoginAccountTicketUpdate> {};
+
+/// May be called on any thread.
+class IOrvaLoginAccountMgr {
+ public:
+  virtual ~IOrvaLoginAccountMgr() = default;
+
+  virtual void SetLoginAccountType(std::uint32_t account_type) = 0;
+  // What is empty leaves the old text as it was.
+  virtual void SetYXAccountLoginInfo(const OrvaYXAccountLoginInfo& info) = 0;
+  virtual void SetMivoAccountLoginInfo(const OrvaMivoAccountLoginInfo& info) = 0;
+
+  /// 0 until somebody has set it.
+  virtual std::uint32_t GetLoginAccountType() = 0;
+  virtual OrvaResult GetYXAccountLoginInfo(OrvaYXAccountLoginInfo* info) = 0;
+  virtual OrvaResult GetMivoAccountLoginInfo(OrvaMivoAccountLoginInfo* info) = 0;
+
+  /// Whether there has been an `OrvaLoginAccountTicketUpdate`.
+  virtual bool IsAccountTicketAvailable() = 0;
+};
+
+class OrvaLoginAccountMgr : public IOrvaLoginAccountMgr {
+ public:
+  ORVA_API static OrvaLoginAccountMgr& Instance();
+};
+
+}  // namespace pelmo

@@ -1,0 +1,63 @@
+#include "orva/friend_push_msg.h"
+
+#include <gtest/gtest.h>
+
+#include "core/common_info.h"
+#include "service/sandbox_testing.h"
+
+namespace pelmo {
+namespace {
+
+constexpr OrvaGameID kGame = 2000123;
+constexpr uint64_t kAda = 900001, kBjorn = 900002, kChloe = 900003, kStranger = 900009;
+
+OrvaArray<uint64_t> Accounts(uint64_t first, uint32_t count) {
+  OrvaArray<uint64_t> accounts;
+  for (uint32_t i = 0; i < count; ++i) accounts.PushBack(first + i);
+  return accounts;
+}
+
+/// Who has got what.
+std::string Delivered(const SandboxHost& host) {
+  std::string text;
+  for (const Json::Value& message : host.AskJson("/sandbox/messages")) {
+    text += message["from"].asString() + " " + message["to"].asString() + " " +
+            message["type"].asString() + " " + message["message"].asString() + "\n";
+  }
+  return text;
+}
+
+TEST(FriendPushMsg, ReachesFriendsWithAnyBytes) {
+  const SandboxHost& host = SandboxHost::Instance();
+  FriendPushMsg& messages = FriendPushMsg::Instance();
+  CommonInfo::Instance().SetLongValue(LongKey::kAccount, kAda);
+  EXPECT_EQ(messages.SendMessage(kGame, kBjorn, 7, "a\0\xFF", 3, false), kSuccess);
+  EXPECT_EQ(messages.SendMessage(kGame, kStranger, 7, "a", 1, false), 2020001);
+  CommonInfo::Instance().SetLongValue(LongKey::kAccount, kBjorn);  // another player signs in
+  EXPECT_EQ(messages.SendMessageToAllFriends(kGame, 8, "b", 1, true), kSuccess);
+  EXPECT_EQ(Delivered(host), "900001 900002 7 6100ff\n900002 900001 8 62\n");
+}
+
+TEST(FriendPushMsg, GoesToManyInParts) {
+  const SandboxHost& host = SandboxHost::Instance();
+  FriendPushMsg& messages = FriendPushMsg::Instance();
+  host.SetFaults(R"([{"do": "answer", "times": 1, "answer": {"result": 5}}])");
+  EXPECT_EQ(messages.SendMessageToUsers(kGame, Accounts(kAda, 51), 7, "a", 1), kSuccess);
+  EXPECT_EQ(Delivered(host), "0 900051 7 61\n") << "the first part was not taken";
+
+  host.SetFaults(R"([{"do": "answer", "answer": {"result": 5}}])");
+  EXPECT_EQ(messages.SendMessageToUsers(kGame, Accounts(kAda, 2), 7, "a", 1), 1061004);
+}
+
+TEST(FriendPushMsg, RefusesWhatIsNoMessage) {
+  const SandboxHost& host = SandboxHost::Instance();
+  FriendPushMsg& messages = FriendPushMsg::Instance();
+  EXPECT_EQ(messages.SendMessage(kGame, kBjorn, 7, "a", 0, false), 1061001);
+  EXPECT_EQ(messages.SendMessageToAllFriends(kGame, 7, nullptr, 1, false), 1061001);
+  EXPECT_EQ(messages.SendMessageToUsers(kGame, Accounts(kChloe, 1), 7, "", 0), 1061001);
+  EXPECT_EQ(messages.SendMessageToUsers(kGame, {}, 7, "a", 1), 1061003);
+  EXPECT_TRUE(host.AskJson("/sandbox/requests").empty());
+}
+
+}  // namespace
+}  // namespace pelmo
