@@ -24,6 +24,7 @@ class OrvaPlatformFactoryImpl final : public IOrvaPlatformFactory {
 
   // For the library itself.
   const std::shared_ptr<OrvaLoginHelperImpl>& login_helper() const { return login_helper_; }
+  const std::shared_ptr<OrvaGameHelperImpl>& game_helper() const { return game_helper_; }
 
  private:
   std::atomic<bool> closed_ = false;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "account/game_ticket.h"
+#include "account/id_switch.h"
 #include "account/player.h"
 #include "api/platform_side.h"
 #include "base/log.h"
@@ -16,6 +17,7 @@
 #include "link/dedicated_server_mgr.h"
 #include "link/named_pipe_mgr.h"
 #include "link/pelmo_connector.h"
+#include "orva/login_account_mgr.h"
 #include "platform/process.h"
 #include "query/query_protocol_mgr.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
@@ -109,6 +111,18 @@ void ApplyStorage(OrvaGameID game_id, uint32_t for_game, uint32_t for_player) {
   OrvaSDKGlobal::Instance().SetStorageSwitches(game_id, {for_game != 0, for_player != 0});
 }
 
+void ApplyLoginAccount(const OrvaGameInitializeInfo& info) {
+  OrvaLoginAccountMgr& accounts = OrvaLoginAccountMgr::Instance();
+  if (info.has_account_info()) accounts.SetLoginAccountType(info.account_info().account_type());
+  accounts.SetYXAccountLoginInfo(
+      {.skey = info.skey(), .client_sign_ticket = info.client_sign_ticket()});
+}
+
+void RenewSignTicket(const std::string& ticket) {
+  if (!RenewClientTickets("", ticket)) return;
+  OrvaLoginAccountMgr::Instance().SetYXAccountLoginInfo({.client_sign_ticket = ticket});
+}
+
 /// What is said of another game, or of another player than the one who plays, changes nothing.
 void ApplyInitializeInfo(const OrvaGameInitializeInfo& info) {
   if (info.game_id() != CurrentGame() || !SetClientPlayer(ReadPlayer(info))) {
@@ -116,6 +130,7 @@ void ApplyInitializeInfo(const OrvaGameInitializeInfo& info) {
              info.game_id(), info.orva_id());
     return;
   }
+  ApplyLoginAccount(info);
   ApplyPlaces(info);
   ApplyNetwork(info);
   ApplyPlatform(info);
@@ -168,7 +183,7 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
         }
         break;
       case ORVA_HVB_UPDATE_SIGN_TICKET:
-        RenewClientTickets("", package.update_sign_ticket().client_sign_ticket());
+        RenewSignTicket(package.update_sign_ticket().client_sign_ticket());
         break;
       case ORVA_TG_UPDATE_TICKET_INFO:
         RenewClientTickets(package.update_ticket_info().hvb_ticket(), "");
@@ -194,13 +209,27 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
 
 void StartPlatformLink(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factory) {
   QueryProtocolMgrImpl::Instance().SetPartners(
-      {.answer_relayed_call = [](uint32_t tag, const std::string& data, uint32_t result) {
-        CsProtocolAdaptor::Instance().OnOrvaCsProtocolQueryTaskReponse(tag, data, result);
-      }});
+      {.get_real_orva_id =
+           [](OrvaID id) {
+             const OrvaIDSwitch& ids = OrvaIDSwitch::Instance();
+             return ids.HasPairs() ? ids.GetRealOrvaID(id) : id;
+           },
+       .get_orva_display_id =
+           [](OrvaID id) {
+             const OrvaIDSwitch& ids = OrvaIDSwitch::Instance();
+             return ids.HasPairs() ? ids.GetOrvaDisplayID(id) : id;
+           },
+       .answer_relayed_call =
+           [](uint32_t tag, const std::string& data, uint32_t result) {
+             CsProtocolAdaptor::Instance().OnOrvaCsProtocolQueryTaskReponse(tag, data, result);
+           }});
+  factory.login_helper()->SetFindPlatformGame(
+      [games = factory.game_helper()] { return games->FindPlatformGame(); });
   static const auto& link =
       *new std::shared_ptr<GameLink>(std::make_shared<GameLink>(factory.login_helper()));
   PelmoConnector::Instance().SetGame(game_id, OrvaSDKGlobal::Instance().IsDevMode());
   PelmoConnector::Instance().AddReceiver(factory.login_helper());
+  PelmoConnector::Instance().AddReceiver(factory.game_helper());
   PelmoConnector::Instance().AddReceiver(link);
   NamedPipeMgr::Instance().AddListener(link);
   // A client that runs already hears of the game with the first frame.

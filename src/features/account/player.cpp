@@ -91,11 +91,13 @@ bool SetClientPlayer(const Player& player) {
   });
 }
 
-void RenewClientTickets(const std::string& web_ticket, const std::string& sign_ticket) {
-  AllPlayers().With([&](Players& players) {
+bool RenewClientTickets(const std::string& web_ticket, const std::string& sign_ticket) {
+  return AllPlayers().With([&](Players& players) {
     Update(players.client,
            {.id = players.client.id, .web_ticket = web_ticket, .sign_ticket = sign_ticket});
-    if (IsSame(players.client, players.current)) SignIn(players, {.id = players.current.id});
+    const bool plays = IsSame(players.client, players.current);
+    if (plays) SignIn(players, {.id = players.current.id});
+    return plays;
   });
 }
 

@@ -40,7 +40,7 @@ Player GetPlayer();
 /// plays already he renews the tickets.
 bool SetClientPlayer(const Player& player);
 
-/// The client has new tickets for its player. He has them as soon as he plays.
-void RenewClientTickets(const std::string& web_ticket, const std::string& sign_ticket);
+/// The client has new tickets for its player. He has them as soon as he plays: true when he does.
+bool RenewClientTickets(const std::string& web_ticket, const std::string& sign_ticket);
 
 }  // namespace pelmo

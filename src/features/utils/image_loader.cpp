@@ -18,8 +18,8 @@ OrvaResult ReadFromWeb(const std::string& url, std::string* bytes) {
   request.url = url;
   HttpClientResponse response;
   if (!OrvaHttpClient::Instance().PerformHttpRequest(request, &response) || !response.IsSuccess()) {
-    ORVA_LOG(kError, "[OrvaUtils]DoGetImageData, error code = [{}]", response.code);
-    return kErrorUtilsImageDownloadFail;
+    return ORVA_FAIL(kErrorUtilsImageDownloadFail, "[OrvaUtils]DoGetImageData, error code = [{}]",
+                     response.code);
   }
   *bytes = std::move(response.body);
   return kSuccess;
@@ -28,12 +28,10 @@ OrvaResult ReadFromWeb(const std::string& url, std::string* bytes) {
 OrvaResult ReadFromFile(const std::string& path, std::string* bytes) {
   std::optional<std::string> content = platform::ReadWholeFile(path, INT32_MAX);
   if (!content) {
-    ORVA_LOG(kError, "[OrvaUtils]DoGetImageData, open file fail");
-    return kErrorUtilsImageOpenLocalFail;
+    return ORVA_FAIL(kErrorUtilsImageOpenLocalFail, "[OrvaUtils]DoGetImageData, open file fail");
   }
   if (content->empty()) {
-    ORVA_LOG(kError, "[OrvaUtils]DoGetImageData, error file size");
-    return kErrorUtilsImageOpenLocalFail;
+    return ORVA_FAIL(kErrorUtilsImageOpenLocalFail, "[OrvaUtils]DoGetImageData, error file size");
   }
   *bytes = std::move(*content);
   return kSuccess;
@@ -47,8 +45,8 @@ bool CanResize(const OrvaImageData& image, const ImageRequest& request) {
 
 OrvaResult Resize(const ImageRequest& request, OrvaImageData* image) {
   if (!CanResize(*image, request)) {
-    ORVA_LOG(kError, "[OrvaUtils]DoGetImageData, resize image parameter invalid");
-    return kErrorUtilsImageResizeParameterInvalid;
+    return ORVA_FAIL(kErrorUtilsImageResizeParameterInvalid,
+                     "[OrvaUtils]DoGetImageData, resize image parameter invalid");
   }
   bool same_width = request.width == 0 || request.width == image->width;
   bool same_height = request.height == 0 || request.height == image->height;
@@ -58,8 +56,7 @@ OrvaResult Resize(const ImageRequest& request, OrvaImageData* image) {
   OrvaResult result =
       OrvaImageProcessHelper::ResizeImage(*image, &resized, request.width, request.height);
   if (result != kSuccess) {
-    ORVA_LOG(kError, "[OrvaUtils]DoGetImageData, resize image fail");
-    return result;
+    return ORVA_FAIL(result, "[OrvaUtils]DoGetImageData, resize image fail");
   }
   *image = std::move(resized);
   return kSuccess;
@@ -70,13 +67,11 @@ OrvaResult Load(const ImageRequest& request, OrvaImageData* image) {
   OrvaResult result =
       request.from_web ? ReadFromWeb(request.path, &bytes) : ReadFromFile(request.path, &bytes);
   if (result != kSuccess) {
-    ORVA_LOG(kError, "[OrvaUtils]DoGetImageData, read image buffer fail");
-    return result;
+    return ORVA_FAIL(result, "[OrvaUtils]DoGetImageData, read image buffer fail");
   }
   result = OrvaImageProcessHelper::ReadImage(bytes, image);
   if (result != kSuccess) {
-    ORVA_LOG(kError, "[OrvaUtils]DoGetImageData, parse image information fail");
-    return result;
+    return ORVA_FAIL(result, "[OrvaUtils]DoGetImageData, parse image information fail");
   }
   return Resize(request, image);
 }

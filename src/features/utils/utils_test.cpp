@@ -5,6 +5,7 @@
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
 #include "core/unnamed_results.h"
+#include "http/http_testing.h"
 #include "orva/callback_mgr.h"
 #include "platform/process_testing.h"
 #include "service/sandbox_testing.h"
@@ -62,6 +63,15 @@ TEST_F(ImageDataTest, ComesFromAFileInTheSizeAskedFor) {
   EXPECT_EQ(answer_.pixels.count(), 0u);
   EXPECT_EQ(Load(File("b.png", ""), 0, 0), kErrorUtilsImageOpenLocalFail);
   EXPECT_EQ(Load(File("c.png", "no picture"), 0, 0), kErrorUtilsImageParseFail);
+}
+
+// Until workers that wait for a server leave room for others.
+TEST_F(ImageDataTest, DISABLED_ComesFromAFileWhileTheWebHangs) {
+  HttpTestServer server;
+  for (int i = 0; i < 120; ++i) {
+    EXPECT_EQ(Utils().AsyncGetImageData(server.Url("/hang"), 0, 0, "hanging"), kSuccess);
+  }
+  EXPECT_EQ(Load(File("a.ppm", "P6 2 1 255\nabcdef"), 0, 0), kSuccess);
 }
 
 TEST_F(ImageDataTest, IsRefusedAtOnceWhereThereCanBeNone) {

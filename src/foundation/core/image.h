@@ -23,7 +23,8 @@ struct OrvaImageData {
 /// No operation keeps anything: call them on any thread.
 namespace OrvaImageProcessHelper {
 
-/// Reads PNG, JPEG, BMP, GIF (its first picture) and what else stb_image knows.
+/// Reads PNG, JPEG, BMP, GIF (its first picture) and what else stb_image knows, up to 40 million
+/// pixels.
 OrvaResult ReadImage(std::string_view encoded, OrvaImageData* image);
 
 /// A target of 0 keeps that dimension. `kErrorUtilsImageNotNeedResize` when nothing would change.

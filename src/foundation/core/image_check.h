@@ -1,0 +1,18 @@
+// Keeps from stb_image what it cannot deal with: it trusts a picture's own words.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace pelmo {
+
+inline constexpr int64_t kMaxImagePixels = 40'000'000;
+
+/// False for a JPEG with which stb_image would write beyond its tables, and for a JPEG or GIF that
+/// would keep it busy for minutes. Ask before it sees any of it.
+bool IsSafeImage(std::string_view encoded);
+
+/// Whether a picture that large can be, and can stand in so few bytes.
+bool CanHavePixels(std::string_view encoded, int64_t pixels);
+
+}  // namespace pelmo
