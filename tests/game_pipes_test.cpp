@@ -293,7 +293,7 @@ TEST_F(GamePipes, BringWhatChangesLater) {
   *start.mutable_initialize_info() = InitializeInfo(kPlayer);
   start.mutable_initialize_info()->mutable_proxy_info()->set_scheme(0);
   Receive(start);
-  EXPECT_FALSE(OrvaSDKGlobal::Instance().GetProxyInfo()) << "it was switched off";
+  EXPECT_FALSE(GetProxyInfo()) << "it was switched off";
   start.mutable_initialize_info()->set_game_id(kGame + 1);
   start.mutable_initialize_info()->set_quota(1);
   Receive(start);

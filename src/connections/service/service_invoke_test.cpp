@@ -63,7 +63,7 @@ TEST(ServiceInvoke, MakesItsLastAttemptItselfWhereTheClientDoesNot) {
   const SandboxHost& host = SandboxHost::Instance();
   for (DeadEnd::End end : {DeadEnd::kAtOnce, DeadEnd::kWhileItWaits, DeadEnd::kWithoutWords}) {
     ServiceInvoke::SetCsProtocolMessage(std::make_shared<DeadEnd>(end));
-    host.SetFaults(R"([{"do": "refuse", "times": 2}])");
+    host.SetFaults(R"([{"do": "status", "status": 500, "times": 2}])");
     ::orva::GetHvbidResponse response;
     const InvokeResult result = ServiceInvoke::InvokeWithQos(kGetHvbid, AskForAccount(), &response);
     EXPECT_TRUE(result.ok) << end;

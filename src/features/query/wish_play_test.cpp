@@ -59,7 +59,7 @@ TEST(WishPlay, TakesNoBadAnswer) {
       {"200 OK", R"({"sub_item_list": 7})", kFailure},
       {"200 OK", R"({"sub_item_list": [2000124, -1]})", kFailure},
       {"200 OK", R"({"sub_item_list": [2000124, "x"]})", kFailure},
-      {"200 OK", R"({"sub_item_list": [)" + std::string(70'000, ' ') + "]}", kFailure},
+      {"200 OK", R"({"sub_item_list": [)" + std::string(70'000, ' ') + "]}", 1000200},  // cut off
       {"404 Not Found", R"({"sub_item_list": [2000124]})", 1000404},
       {"200 OK", "{}", kSuccess},
   };

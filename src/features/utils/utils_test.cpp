@@ -66,7 +66,7 @@ TEST_F(ImageDataTest, ComesFromAFileInTheSizeAskedFor) {
 }
 
 // Until workers that wait for a server leave room for others.
-TEST_F(ImageDataTest, DISABLED_ComesFromAFileWhileTheWebHangs) {
+TEST_F(ImageDataTest, ComesFromAFileWhileTheWebHangs) {
   HttpTestServer server;
   for (int i = 0; i < 120; ++i) {
     EXPECT_EQ(Utils().AsyncGetImageData(server.Url("/hang"), 0, 0, "hanging"), kSuccess);
