@@ -65,7 +65,6 @@ TEST_F(ImageDataTest, ComesFromAFileInTheSizeAskedFor) {
   EXPECT_EQ(Load(File("c.png", "no picture"), 0, 0), kErrorUtilsImageParseFail);
 }
 
-// Until workers that wait for a server leave room for others.
 TEST_F(ImageDataTest, ComesFromAFileWhileTheWebHangs) {
   HttpTestServer server;
   for (int i = 0; i < 120; ++i) {
