@@ -61,6 +61,10 @@ struct Events final : IOrvaEvent {
     if (event_id == kOrvaRequestPlatformGameNicknameResult) {
       nickname = static_cast<OrvaRequestPlatformGameNicknameResult*>(event)->game_nickname.text();
     }
+    if (event_id == kOrvaPlatformGetAuthenticatedURLResult) {
+      url = static_cast<OrvaPlatformGetAuthenticatedURLResult*>(event)->authenticated_url.text();
+    }
+    if (event_id == kOrvaGetUrlResult) url = static_cast<OrvaGetUrlResult*>(event)->url.text();
   }
   /// The next event, once it has come.
   std::string Next(uint32_t event_id) {
@@ -70,11 +74,17 @@ struct Events final : IOrvaEvent {
     return text;
   }
 
-  static constexpr uint32_t kIds[] = {kOrvaLoginResult, kOrvaAcquirePlatformSessionTicketResult,
+  static constexpr uint32_t kIds[] = {kOrvaLoginResult,
+                                      kOrvaAcquirePlatformSessionTicketResult,
                                       kOrvaLoginSwitchResult,
-                                      kOrvaRequestPlatformGameNicknameResult};
+                                      kOrvaRequestPlatformGameNicknameResult,
+                                      kOrvaPlatformDirtyWordsFilterSetupResult,
+                                      kOrvaPlatformGetAuthenticatedURLResult,
+                                      kOrvaGetUrlResult,
+                                      kOrvaPlatformSetupCookieResult,
+                                      kOrvaPlatformCookieRefreshNotify};
   std::map<uint32_t, std::string> heard;
-  std::string ticket, nickname;
+  std::string ticket, nickname, url;
 };
 
 IOrvaLoginHelper& Helper() { return *OrvaPlatformFactory()->LoginHelper(); }
@@ -84,7 +94,55 @@ std::string PlayerName() {
   return Helper().GetLoggedUserInfo(&info) == kSuccess ? info.nickname.text() : "nobody";
 }
 
-constexpr char kCancelled[] = "1010001 ";
+/// Whose cookies the browser gets.
+std::string CookieOwner() {
+  OrvaArray<OrvaPlatformCookie> cookies;
+  EXPECT_EQ(OrvaPlatformFactory()->PlatformUtils()->GetBrowserCookies(&cookies), kSuccess);
+  if (cookies.empty()) return "nobody";
+  const std::string value = cookies[0].value.text();
+  return value.substr(value.size() - 6);
+}
+
+void UsePlatformPages(Events* events) {
+  IOrvaPlatformUtils& utils = *OrvaPlatformFactory()->PlatformUtils();
+  EXPECT_EQ(utils.AsyncGetAuthenticatedURL(0, "shop"), kSuccess);
+  EXPECT_EQ(events->Next(kOrvaPlatformGetAuthenticatedURLResult), "0 700002 shop; ");
+  EXPECT_EQ(events->url.find("https://127.0.0.1/orva/mall_demo.html?code="), 0u) << events->url;
+  EXPECT_EQ(utils.AsyncGetAuthenticatedURL(1, "other"), kSuccess);
+  EXPECT_EQ(events->Next(kOrvaPlatformGetAuthenticatedURLResult), "1010002 700002 other; ");
+
+  EXPECT_EQ(utils.AsyncGetUrl(0, ""), kFailure);
+  EXPECT_EQ(utils.AsyncGetUrl(1, "store"), kSuccess);
+  EXPECT_EQ(events->Next(kOrvaGetUrlResult), "0 700002 store; ");
+  EXPECT_NE(events->url.find("/web/store.html"), std::string::npos) << events->url;
+
+  EXPECT_EQ(CookieOwner(), "nobody");
+  EXPECT_EQ(utils.AsyncSetupBrowserCookies("cookies"), kSuccess);
+  EXPECT_EQ(utils.AsyncSetupBrowserCookies("more"), kFailure);
+  EXPECT_EQ(events->Next(kOrvaPlatformSetupCookieResult), "0 700002 cookies; ");
+  EXPECT_EQ(CookieOwner(), "700002");
+}
+
+void FilterWords(Events* events) {
+  IOrvaPlatformUtils& utils = *OrvaPlatformFactory()->PlatformUtils();
+  OrvaDirtyWordsCheckResult checked;
+  EXPECT_EQ(utils.DirtyWordsFilter("heck", true, &checked), kErrorUtilsDirtyWordsNotReady);
+  EXPECT_EQ(utils.AsyncSetupDirtyWordsFilter("words"), kSuccess);
+  EXPECT_EQ(utils.AsyncSetupDirtyWordsFilter("again"), kFailure);
+  EXPECT_EQ(events->Next(kOrvaPlatformDirtyWordsFilterSetupResult), "0 700002 words; ");
+  const struct {
+    const char* text;
+    bool replace;
+    const char* result;
+  } cases[] = {{"oh H-e c k!", true, "2 oh *******!"},
+               {"oh heck", false, "2 oh heck"},
+               {"good day", true, "0 good day"}};
+  for (const auto& [text, replace, result] : cases) {
+    EXPECT_EQ(utils.DirtyWordsFilter(text, replace, &checked), kSuccess);
+    EXPECT_EQ(std::to_string(checked.dirty_type) + " " + checked.replace_string.text(), result);
+  }
+  EXPECT_EQ(utils.DirtyWordsFilter("", true, &checked), kFailure) << "the platform has it so";
+}
 
 /// One process, one player after the other.
 TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
@@ -121,6 +179,9 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
   EXPECT_EQ(events.nickname, "Björn of 7");
   EXPECT_EQ(Helper().IsAccountSameAsPelmo(nullptr), kFailure);
 
+  UsePlatformPages(&events);
+  FilterWords(&events);
+
   // The client comes, with Ada.
   const auto client = std::make_unique<Program>(
       "'" ORVA_SANDBOX "/client.py' --until-input-ends --servers " + web + " --ca-file " + ca_file);
@@ -141,6 +202,8 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
   }
   EXPECT_EQ(PlayerName(), "Ada");
   EXPECT_EQ(CurrentAccount(), 900001u);
+  EXPECT_EQ(events.Next(kOrvaPlatformCookieRefreshNotify), "0 700001 ; ");
+  EXPECT_EQ(CookieOwner(), "700001");
   EXPECT_EQ(Helper().IsAccountSameAsPelmo(&same), kSuccess);
   EXPECT_TRUE(same);
 

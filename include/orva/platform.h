@@ -13,14 +13,9 @@
 #include "orva/game_helper.h"
 #include "orva/id.h"
 #include "orva/login_helper.h"
+#include "orva/platform_utils.h"
 
 namespace pelmo {
-
-/// Web addresses and cookies of the platform, and its word filter.
-class IOrvaPlatformUtils {
- protected:
-  ~IOrvaPlatformUtils() = default;
-};
 
 /// Hands out the platform's helpers. They belong to the library: never delete them. After
 /// `OrvaFinalize` the factory returns null; a helper that a game has kept may still be called.

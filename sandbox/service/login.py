@@ -8,6 +8,8 @@ client, whose player is signed in already, brings a code that a game redeems:
   /authorize                            there the client, with its usid, gets a code
   /api/login_callback                   gives a usid for a code and the secret
   /api/get_game_orva_ticket             the player of a usid, and his ticket
+  /api/get_upticket                     cookies for the platform's pages, for an hour
+  /api/query_uri?type=store             where a page is
 
 The password is the name in small letters and "1". A usid is a cookie: whoever has it is the player.
 """
@@ -101,8 +103,23 @@ class LoginSite:
                                 "session_key": quote_bytes(ticket.key), "encrypted_game_ticket": quote_bytes(ticket.data),
                                 "ticket_expire_time": int(time.time()) + 86400}})
 
+    async def get_upticket(self, request):
+        player, now = self.player_of(request), int(time.time())
+        if player is None:
+            return web.json_response({"result": 2})
+        cookie = {"url": f"https://{request.host}/", "name": "upticket", "value": secrets.token_hex(8) + str(player),
+                  "domain": request.host, "secure": True, "http_only": True, "max_age": 3600}
+        return web.json_response({"result": 0, "iat": now, "exp": now + 3600, "cookies": [cookie]})
+
+    async def query_uri(self, request):
+        if self.player_of(request) is None:
+            return web.json_response({"result": 2})
+        page = request.query.get("type", "")
+        return web.json_response({"result": 0, "type": page, "uri": f"https://{request.host}/web/{page}.html"})
+
     def routes(self):
         return [web.static("/web", PAGES),
                 web.post("/api/sign_in", self.sign_in_with_password), web.get("/api/login", self.login),
                 web.get("/authorize", self.authorize), web.get("/api/login_callback", self.login_callback),
-                web.get("/api/get_game_orva_ticket", self.get_game_orva_ticket)]
+                web.get("/api/get_game_orva_ticket", self.get_game_orva_ticket),
+                web.get("/api/get_upticket", self.get_upticket), web.get("/api/query_uri", self.query_uri)]

@@ -43,7 +43,7 @@ void OrvaPlatformAPIImpl::ReadArguments(const OrvaArray<OrvaBaseString>& argumen
 }
 
 void OrvaPlatformAPIImpl::OrvaFireEvents() {
-  if (!finalized_) Pump();
+  if (!finalized_) Pump(factory_);
 }
 
 void OrvaPlatformAPIImpl::OrvaFinalize() {

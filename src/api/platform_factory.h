@@ -8,10 +8,9 @@
 #include "account/login_helper.h"
 #include "game/game_helper.h"
 #include "orva/platform.h"
+#include "utils/platform_utils.h"
 
 namespace pelmo {
-
-class OrvaPlatformUtilsImpl final : public IOrvaPlatformUtils {};
 
 class OrvaPlatformFactoryImpl final : public IOrvaPlatformFactory {
  public:
@@ -20,11 +19,17 @@ class OrvaPlatformFactoryImpl final : public IOrvaPlatformFactory {
   IOrvaPlatformUtils* PlatformUtils() override { return closed_ ? nullptr : platform_utils_.get(); }
 
   /// From then on there are no helpers. They are never freed: a game may have kept one.
-  void CleanUp() { closed_ = true; }
+  void CleanUp() {
+    closed_ = true;
+    platform_utils_->Shutdown();
+  }
+  /// In every frame, with the machine's tick.
+  void Update(uint64_t tick) { platform_utils_->Update(tick); }
 
   // For the library itself.
   const std::shared_ptr<OrvaLoginHelperImpl>& login_helper() const { return login_helper_; }
   const std::shared_ptr<OrvaGameHelperImpl>& game_helper() const { return game_helper_; }
+  const std::shared_ptr<OrvaPlatformUtilsImpl>& platform_utils() const { return platform_utils_; }
 
  private:
   std::atomic<bool> closed_ = false;

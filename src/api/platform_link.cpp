@@ -227,6 +227,7 @@ void StartPlatformLink(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factor
       [games = factory.game_helper()] { return games->FindPlatformGame(); });
   static const auto& link =
       *new std::shared_ptr<GameLink>(std::make_shared<GameLink>(factory.login_helper()));
+  OnOtherPlayer([utils = factory.platform_utils()] { utils->OnOtherPlayer(); });
   PelmoConnector::Instance().SetGame(game_id, OrvaSDKGlobal::Instance().IsDevMode());
   PelmoConnector::Instance().AddReceiver(factory.login_helper());
   PelmoConnector::Instance().AddReceiver(factory.game_helper());

@@ -84,11 +84,12 @@ void StartServices(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factory) {
   ServiceInvoke::SetTunnelPolicy(DefaultTunnelPolicy());
 }
 
-void Pump() {
-  uint64_t tick = platform::TickCount();
+void Pump(OrvaPlatformFactoryImpl& factory) {
+  const uint64_t tick = platform::TickCount();
   platform::DispatchWindowMessages();  // a host on this system has no message loop
   Async_task_mgr::Instance().RunMainThreadTasks();
   if (IsStopping()) return;  // one of them has stopped the library
+  factory.Update(tick);
   GetQMFUI()->Update(static_cast<double>(static_cast<uint32_t>(tick)));
   CallbackMgr::Instance().PeekEvents();
 }

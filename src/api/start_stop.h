@@ -11,7 +11,7 @@ bool StartWindows();
 void StartServices(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factory);
 
 /// One frame's work, on the host's thread.
-void Pump();
+void Pump(OrvaPlatformFactoryImpl& factory);
 
 void StopWindows();
 void StopServices();

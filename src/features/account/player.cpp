@@ -51,9 +51,11 @@ void Publish(const Player& player) {
   common.SetLongValue(LongKey::kPlayer, player.id);
 }
 
-void SignIn(Players& players, const Player& player) {
+/// Whether he is another one than before.
+bool SignIn(Players& players, const Player& player) {
   Player& current = players.current;
-  if (!IsSame(current, player)) {
+  const bool is_other = !IsSame(current, player);
+  if (is_other) {
     current = {};
     AppstoreInfo::Instance().ForgetTickets();
   }
@@ -65,13 +67,23 @@ void SignIn(Players& players, const Player& player) {
   }
   if (player.game_ticket) AppstoreInfo::Instance().UpdateGameTicket(*player.game_ticket);
   Publish(current);
+  return is_other;
+}
+
+Guarded<std::function<void()>>& OtherPlayerCall() {
+  static auto& call = *new Guarded<std::function<void()>>([] {});
+  return call;
 }
 
 }  // namespace
 
 void SetPlayer(const Player& player) {
-  AllPlayers().With([&](Players& players) { SignIn(players, player); });
+  const bool is_other =
+      AllPlayers().With([&](Players& players) { return SignIn(players, player); });
+  if (is_other) OtherPlayerCall().Get()();
 }
+
+void OnOtherPlayer(std::function<void()> call) { OtherPlayerCall().Set(std::move(call)); }
 
 Player GetPlayer() {
   return AllPlayers().With([](const Players& players) { return players.current; });

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -35,6 +36,9 @@ void SetPlayer(const Player& player);
 
 /// All but the game ticket.
 Player GetPlayer();
+
+/// Called when another player has signed in and all that is his is in its place.
+void OnOtherPlayer(std::function<void()> call);
 
 /// Takes the client's player. Nobody else is replaced: false when another one plays. Of the one who
 /// plays already he renews the tickets.

@@ -10,6 +10,7 @@
 #include "service/server_call.h"
 #include "service/session_stamp.h"
 #include "utils/utils.h"
+#include "utils/word_filter.h"
 
 namespace pelmo {
 
@@ -21,16 +22,28 @@ OrvaResult OrvaUtilsImpl::DirtyWordsFilter(const OrvaBaseString& text, bool repl
   }
   ORVA_LOG(kTrace, "[OrvaUtils]DirtyWordsFilter check {}, replace sensitive:{}", text.text(),
            replace_sensitive);
-  ORVA_LOG(kTrace, "[OrvaUtils]DirtyWordsFilter dirty check is not ready.");
+  const WordFilter& filter = WordFilter::Instance();
+  const bool has_database = filter.has_database();
+  if (has_database && filter.Check(text, replace_sensitive, result)) {
+    ORVA_LOG(kTrace, "[OrvaUtils]DirtyWordsFilter, dirty_type = [{}], replace_string = [{}]",
+             result->dirty_type, result->replace_string.text());
+    return kSuccess;
+  }
+  if (has_database) {
+    ORVA_LOG(kError, "[OrvaUtils]DirtyWordsFilter judge_user_input_name fail, input={}",
+             text.text());
+  } else {
+    ORVA_LOG(kTrace, "[OrvaUtils]DirtyWordsFilter dirty check is not ready.");
+  }
   if (QueryDirtyWords(text, result) == kSuccess) return kSuccess;
 
-  // Nobody could check the text: it passes, as the platform has it without orders to the contrary.
-  ORVA_LOG(kError,
-           "[OrvaUtils]ProcessDirtyCheckFail check fail because of [dirty check not ready]");
-  result->dirty_type = 0;
-  result->replace_string = text;
-  ORVA_LOG(kTrace, "[OrvaUtils]ProcessDirtyCheckFail check OK due to config.");
-  return kSuccess;
+  ORVA_LOG(kError, "[OrvaUtils]ProcessDirtyCheckFail check fail because of [{}]",
+           has_database ? "dirty check library internal error" : "dirty check not ready");
+  const OrvaResult failure = has_database ? kFailure : kErrorUtilsDirtyWordsNotReady;
+  const OrvaResult outcome = filter.Decide(text, WordFilter::kPass, failure, result);
+  ORVA_LOG(kTrace, "[OrvaUtils]ProcessDirtyCheckFail {} due to config.",
+           UncheckedTextOutcome(outcome, *result));
+  return outcome;
 }
 
 OrvaResult OrvaUtilsImpl::QueryDirtyWords(const OrvaBaseString& text,

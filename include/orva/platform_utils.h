@@ -1,0 +1,102 @@
+// The platform's web pages for the player who is signed in, and its word filter on this machine.
+//
+//   IOrvaPlatformUtils* utils = OrvaPlatformFactory()->PlatformUtils();
+//   OrvaRegisterEvent(kOrvaPlatformGetAuthenticatedURLResult, handler);
+//   utils->AsyncGetAuthenticatedURL(0, "the shop");
+//
+// No call waits, and any thread may make it. A question that answers `kSuccess` brings one event
+// with the text that came with it.
+#pragma once
+
+#include <cstdint>
+
+#include "orva/array.h"
+#include "orva/base_string.h"
+#include "orva/event.h"
+#include "orva/result.h"
+#include "orva/utils.h"
+
+namespace pelmo {
+
+/// Local time.
+struct OrvaPlatformCookieTime {
+  std::int32_t year = 1969;
+  std::int32_t month = 12;
+  std::int32_t day_of_week = 3;  // 0 is Sunday
+  std::int32_t day_of_month = 31;
+  std::int32_t hour = 23;
+  std::int32_t minute = 59;
+  std::int32_t second = 59;
+  std::int32_t millisecond = 0;
+};
+
+struct OrvaPlatformCookie {
+  OrvaBaseString url;
+  OrvaBaseString name;
+  OrvaBaseString value;
+  OrvaBaseString domain;
+  OrvaBaseString path = "/";
+  bool secure = false;
+  bool http_only = false;
+  bool has_expires = false;  // else it ends with the browser
+  OrvaPlatformCookieTime expires;
+};
+
+struct OrvaPlatformDirtyWordsFilterSetupResult
+    : OrvaEvent<kOrvaPlatformDirtyWordsFilterSetupResult> {};
+
+struct OrvaPlatformGetAuthenticatedURLResult : OrvaEvent<kOrvaPlatformGetAuthenticatedURLResult> {
+  std::uint32_t page_type = 0;
+  OrvaBaseString authenticated_url;
+  std::uint32_t expire_time = 0;  // seconds since 1970
+};
+
+struct OrvaPlatformSetupCookieResult : OrvaEvent<kOrvaPlatformSetupCookieResult> {
+  OrvaArray<OrvaPlatformCookie> cookies;
+};
+
+struct OrvaPlatformCookieRefreshNotify : OrvaEvent<kOrvaPlatformCookieRefreshNotify> {
+  OrvaArray<OrvaPlatformCookie> cookies;
+};
+
+struct OrvaGetUrlResult : OrvaEvent<kOrvaGetUrlResult> {
+  std::uint32_t url_type = 0;
+  OrvaBaseString url;
+};
+
+using OrvaDirtyWordsCheckResult = OrvaDirtyWordsResult;
+
+class IOrvaPlatformUtils {
+ public:
+  /// Fetches the platform's word database; an `OrvaPlatformDirtyWordsFilterSetupResult` says when
+  /// `DirtyWordsFilter` can be used. `kFailure` while that is under way already.
+  virtual OrvaResult AsyncSetupDirtyWordsFilter(const OrvaBaseString& user_data) = 0;
+
+  /// Finds the database's words in a text of up to 16,383 bytes; with `replace_sensitive` they
+  /// become asterisks. It asks no server. What becomes of a text that cannot be checked is for the
+  /// platform to say: it passes, is rejected, or the call fails, as it does before the database is
+  /// there (1026015).
+  virtual OrvaResult DirtyWordsFilter(const OrvaBaseString& text, bool replace_sensitive,
+                                      OrvaDirtyWordsCheckResult* result) = 0;
+
+  /// An address that opens a page of the platform for this player, without another sign-in. The
+  /// only page is 0, the shop. Answered by an `OrvaPlatformGetAuthenticatedURLResult`.
+  virtual OrvaResult AsyncGetAuthenticatedURL(std::uint32_t page_type,
+                                              const OrvaBaseString& user_data) = 0;
+
+  /// Fetches the cookies with which a browser in the game is signed in to the platform's pages.
+  /// Answered by an `OrvaPlatformSetupCookieResult`. From then on an
+  /// `OrvaPlatformCookieRefreshNotify` brings new ones before the old ones end, and when another
+  /// player signs in. `kFailure` while cookies are being fetched already.
+  virtual OrvaResult AsyncSetupBrowserCookies(const OrvaBaseString& user_data) = 0;
+  /// Adds the present cookies to the array.
+  virtual OrvaResult GetBrowserCookies(OrvaArray<OrvaPlatformCookie>* cookies) = 0;
+
+  /// The address of a page of the platform: 1 is the store. Answered by an `OrvaGetUrlResult`.
+  virtual OrvaResult AsyncGetUrl(std::uint32_t url_type, const OrvaBaseString& user_data) = 0;
+
+ protected:
+  ~IOrvaPlatformUtils() = default;
+};
+
+}  // namespace pelmo

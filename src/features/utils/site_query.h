@@ -1,0 +1,16 @@
+// Questions to the login site for the player who is signed in there.
+#pragma once
+
+#include <json/value.h>
+
+#include <string>
+#include <string_view>
+
+namespace pelmo {
+
+/// What the site answers to whoever has that cookie. False unless the answer's result is 0; `name`
+/// begins the lines in the log, which never show the answer.
+bool AskLoginSite(std::string_view name, std::string_view path, const std::string& usid,
+                  Json::Value* answer);
+
+}  // namespace pelmo
