@@ -1,4 +1,4 @@
-// A small game: it loads the library, asks the platform for a few things, and says what happens.
+// A small game: its player signs in, the platform tells it a few things, and it says what happens.
 //
 //   game LIBRARY PICTURE_ADDRESS HANGING_ADDRESS
 #include <chrono>
@@ -28,23 +28,9 @@ void Say(const char* format, Args... args) {
   std::fflush(stdout);
 }
 
-/// Knows whether the picture has come.
-class PictureHandler final : public pelmo::IOrvaEvent {
- public:
-  void OnOrvaEvent(std::uint32_t, pelmo::EventBase* event) override {
-    auto* picture = static_cast<pelmo::OrvaGetImageDataResult*>(event);
-    Say("Event %u for \"%s\" on the game's thread: %u x %u pixels, %u bytes, result %d",
-        event->GetEventId(), event->user_data.text(), picture->width, picture->height,
-        picture->pixels.count(), event->result);
-    has_picture = event->result == pelmo::kSuccess;
-  }
-
-  bool has_picture = false;
-};
-
 /// The game's main loop.
 bool PumpUntil(const pelmo::OrvaLibrary& orva, const std::function<bool()>& done) {
-  auto end = Clock::now() + std::chrono::seconds(20);
+  auto end = Clock::now() + std::chrono::minutes(1);
   while (!done()) {
     if (Clock::now() > end) return false;
     orva.FireEvents();
@@ -52,6 +38,35 @@ bool PumpUntil(const pelmo::OrvaLibrary& orva, const std::function<bool()>& done
   }
   return true;
 }
+
+/// What a question to the platform brings.
+template <class Event>
+class Answer final : public pelmo::IOrvaEvent {
+ public:
+  explicit Answer(const pelmo::OrvaLibrary& orva) : orva_(orva) {
+    orva_.RegisterEvent(event_.GetEventId(), this);
+  }
+  ~Answer() { orva_.UnregisterEvent(event_.GetEventId(), this); }
+
+  void OnOrvaEvent(std::uint32_t, pelmo::EventBase* event) override {
+    event_ = *static_cast<Event*>(event);
+    has_come_ = true;
+  }
+
+  /// `asked` is what the question returned. Null when it failed.
+  const Event* To(pelmo::OrvaResult asked) {
+    has_come_ = false;
+    const bool succeeded = asked == pelmo::kSuccess &&
+                           PumpUntil(orva_, [this] { return has_come_; }) &&
+                           event_.result == pelmo::kSuccess;
+    return succeeded ? &event_ : nullptr;
+  }
+
+ private:
+  const pelmo::OrvaLibrary& orva_;
+  Event event_;
+  bool has_come_ = false;
+};
 
 int Fail(const char* what) {
   std::fprintf(stderr, "The game ends early: %s\n", what);
@@ -71,32 +86,50 @@ int main(int argc, char** argv) {
   orva.GetSdkVersion(&version, nullptr);
   Say("Loaded the library, version %s", version.text());
 
-  PictureHandler pictures;
-  orva.RegisterEvent(pelmo::kOrvaGetImageDataResult, &pictures);
   pelmo::OrvaArray<pelmo::OrvaBaseString> arguments;
   arguments.PushBack("--orva_dev_mode");
   if (!orva.Initialize(kGameId, arguments)) return Fail("the library does not start");
   Say("Started as game %llu", static_cast<unsigned long long>(kGameId));
 
   pelmo::IOrvaLoginHelper* login = orva.PlatformFactory()->LoginHelper();
+  Say("Asking the player to sign in, in a window");
+  Answer<pelmo::OrvaLoginResult> sign_in(orva);
+  if (!sign_in.To(login->AsyncPelmoLogin(0, ""))) return Fail("nobody signs in");
   pelmo::OrvaLoggedUserInfo player;
-  Say("Waiting for the platform client to say who plays");
-  if (!PumpUntil(orva, [&] { return login->GetLoggedUserInfo(&player) == pelmo::kSuccess; })) {
-    return Fail("the platform client says nothing");
+  login->GetLoggedUserInfo(&player);
+  Say("Hello, %s!", player.nickname.text());
+
+  pelmo::IOrvaGameHelper* games = orva.PlatformFactory()->GameHelper();
+  Answer<pelmo::OrvaQueryPlayerGameListResult> list(orva);
+  const auto* owned = list.To(games->AsyncQueryPlayerGameList(""));
+  if (!owned) return Fail("no list of games came");
+  pelmo::OrvaArray<pelmo::OrvaGameID> ids;
+  for (const pelmo::OrvaGameOwnership& game : owned->game_list) ids.PushBack(game.game_id);
+  Answer<pelmo::OrvaQueryGameInfoResult> infos(orva);
+  const auto* described = infos.To(games->AsyncQueryGameInfo(ids, ""));
+  if (!described) return Fail("no names of games came");
+  for (const pelmo::OrvaGameInfo& game : described->game_infos) {
+    Say("You also have \"%s\"", game.game_name.text());
   }
-  Say("It is %s, player %llu", player.nickname.text(),
-      static_cast<unsigned long long>(player.orva_id));
+
+  pelmo::IOrvaPlatformUtils* platform = orva.PlatformFactory()->PlatformUtils();
+  Answer<pelmo::OrvaPlatformGetAuthenticatedURLResult> address(orva);
+  const auto* shop = address.To(platform->AsyncGetAuthenticatedURL(0, ""));
+  if (!shop) return Fail("the shop has no address");
+  Say("The shop opens for you at %s", shop->authenticated_url.text());
+
+  Answer<pelmo::OrvaPlatformDirtyWordsFilterSetupResult> words(orva);
+  if (!words.To(platform->AsyncSetupDirtyWordsFilter(""))) return Fail("no words came");
+  pelmo::OrvaDirtyWordsCheckResult line;
+  platform->DirtyWordsFilter("What the H E C K is this?", true, &line);
+  Say("In the chat: %s", line.replace_string.text());
 
   pelmo::IOrvaUtils* utils = orva.Component<pelmo::OrvaUtils>();
-  pelmo::OrvaBaseString country;  // takes as long as the servers do: a game asks while it loads
-  if (utils->GetCountryCodeOfCurrentLoggedInIP(&country) != pelmo::kSuccess) {
-    return Fail("the platform's servers do not answer");
-  }
-  Say("The platform's servers say that the country is %s", country.text());
-
-  Say("Asking for a picture, scaled to 64 x 48: %s", picture_address);
-  utils->AsyncGetImageData(picture_address, 64, 48, "the title screen");
-  if (!PumpUntil(orva, [&] { return pictures.has_picture; })) return Fail("no picture came");
+  Answer<pelmo::OrvaGetImageDataResult> image(orva);
+  const auto* picture = image.To(utils->AsyncGetImageData(picture_address, 64, 48, ""));
+  if (!picture) return Fail("no picture came");
+  Say("The title screen in small: %u x %u pixels, %u bytes", picture->width, picture->height,
+      picture->pixels.count());
 
   Say("Asking for a picture that never comes, and stopping meanwhile");
   utils->AsyncGetImageData(hanging_address, 0, 0, "");
