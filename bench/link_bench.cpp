@@ -85,7 +85,7 @@ struct Sockets {
 
 OrvaGameMessage Package(size_t size) {
   OrvaGameMessage package;
-  package.set_cmd(ORVA_GT_CS_PROTOCOL_REQUEST);
+  package.set_cmd(ORVA_GT_GAME_INITIALIZE_RESULT);
   OrvaCsProtocolRequest& request = *package.mutable_cs_protocol_request();
   request.set_game_id(2000123);
   request.set_method("Bench");

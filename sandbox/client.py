@@ -289,8 +289,8 @@ def main():
         threading.Thread(target=end_with_folder, daemon=True).start()
     threading.Thread(target=run_games, daemon=True).start()
     window = listen("window/static/PLATFORM_SDK_ORVA_WND")
-    report("ready")
     tell_running_games()
+    report("ready")
     while options.hang:
         threading.Event().wait()
     while True:

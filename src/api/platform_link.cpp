@@ -145,7 +145,7 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
   explicit GameLink(std::shared_ptr<OrvaLoginHelperImpl> login_helper)
       : login_helper_(std::move(login_helper)) {}
 
-  void OnConnected() override { NamedPipeMgr::Instance().ReopenPipe(OwnPipe()); }
+  void OnConnected() override { NamedPipeMgr::Instance().AddPipe(OwnPipe()); }
   void OnServerPush(const PelmoMessage&) override {}
   void OnDisconnected() override {}
 
@@ -194,11 +194,7 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
   }
 
   void OnReceiveGamePackage(uint32_t pipe_id, const GameMessage& package) override {
-    if (package.cmd() == ORVA_GT_CS_PROTOCOL_REQUEST) {
-      CsProtocolAdaptor::Instance().OnGameRequest(package);
-    } else {
-      TellPlatformProgram(pipe_id, package);
-    }
+    TellPlatformProgram(pipe_id, package);
   }
 
  private:

@@ -16,7 +16,6 @@
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 #include "service/appstore_info.h"
 #include "tasks/stop.h"
-#include "tasks/timer.h"
 
 namespace pelmo {
 namespace {
@@ -38,7 +37,6 @@ class PlatformSide final : public OrvaPlatformSide,
   }
 
   OrvaResult Begin() override {
-    constexpr uint32_t kConnectInterval = 100;  // milliseconds
     OrvaSDKGlobal& global = OrvaSDKGlobal::Instance();
     if (global.GetOrvaSDKType() != kGameSide || IsStopping()) {
       return ORVA_FAIL(kFailure, "[OrvaPlatformSide]Begin, the library has not just started");
@@ -47,7 +45,6 @@ class PlatformSide final : public OrvaPlatformSide,
     global.SetOrvaSDKType(kPlatformSide);
     CsProtocolAdaptor::Instance().Initialize();
     NamedPipeMgr::Instance().AddListener(shared_from_this());
-    connect_timer_.Start(kConnectInterval, base_timer::kForever, [this] { ConnectToGames(); });
     return kSuccess;
   }
 
@@ -71,6 +68,7 @@ class PlatformSide final : public OrvaPlatformSide,
     }
     games_[process] = {game_id, std::move(greeting)};
     RecordProcesses(game_id);
+    NamedPipeMgr::Instance().AddPipe(process + kFirstGamePipe, PipeRole::kGuest);
     Greet(process);
     return kSuccess;
   }
@@ -78,8 +76,10 @@ class PlatformSide final : public OrvaPlatformSide,
   void RemoveGame(OrvaGameID game_id, uint32_t process) override {
     ORVA_LOG(kTrace, "[OrvaPlatformSide]RemoveGame, game_id = [{}], process = [{}]", game_id,
              process);
-    games_.erase(process);
-    if (IsPlatform()) RecordProcesses(game_id);
+    if (games_.erase(process) == 0 || !IsPlatform()) return;
+    RecordProcesses(game_id);
+    connected_.erase(process);
+    NamedPipeMgr::Instance().RemovePipe(process + kFirstGamePipe);
   }
 
   OrvaResult SendToGame(OrvaGameID game_id, const OrvaBaseString& package) override {
@@ -112,14 +112,7 @@ class PlatformSide final : public OrvaPlatformSide,
     for (const auto& [process, game] : games_) {
       if (game.game_id == game_id) processes.push_back(process);
     }
-    OrvaSDKGlobal::Instance().SetGameProcess(game_id, std::move(processes));
-  }
-
-  void ConnectToGames() {
-    for (const auto& [process, game] : games_) {
-      if (connected_.contains(process)) continue;
-      NamedPipeMgr::Instance().ReopenPipe(process + kFirstGamePipe, PipeRole::kGuest);
-    }
+    NamedPipeMgr::Instance().SetGameProcess(game_id, std::move(processes));
   }
 
   /// As soon as there is a pipe and something to say.
@@ -138,7 +131,6 @@ class PlatformSide final : public OrvaPlatformSide,
 
   std::map<uint32_t, GameProcess> games_;  // by process
   std::set<uint32_t> connected_;           // processes
-  base_timer connect_timer_;
   IOrvaPlatformSideListener* listener_ = nullptr;
 };
 

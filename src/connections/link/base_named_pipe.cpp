@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "base/log.h"
+#include "link/pause.h"
 #include "platform/error.h"
-#include "tasks/task.h"
 
 namespace pelmo {
 namespace {
@@ -61,57 +61,33 @@ void BaseNamedPipe::Stop() {
 bool BaseNamedPipe::SendData(std::string package, bool to_front) {
   if (package.empty()) return false;
   if (package.size() > kLargestPackage) {
-    ORVA_LOG(kError, "SendData error, data size too large{{(buffer.size()) = {}}}", package.size());
-    return false;
+    return ORVA_FAIL(false, "SendData error, data size too large{{(buffer.size()) = {}}}",
+                     package.size());
   }
   ORVA_LOG(kTrace, "SendData {} size={}", name_, package.size());
-  {
-    std::lock_guard lock(mutex_);
-    queue_.insert(to_front ? queue_.begin() : queue_.end(), std::move(package));
-  }
-  changed_.notify_all();
+  if (transform_) package = transform_(ByteView(package), true);
+  std::string messages[] = {ByteWriter().U32(static_cast<uint32_t>(package.size())).Take(),
+                            std::move(package)};
+  writer_.Write(std::span(messages).subspan(length_prefixed_ ? 0 : 1), to_front);
   return true;
 }
 
-bool BaseNamedPipe::SendData(const void* data, uint32_t size, bool to_front) {
-  if (data == nullptr || size == 0) {
-    ORVA_LOG(kError, "SendData error, input param is invalid");
-    return false;
-  }
-  if (size > kLargestPackage) {
-    ORVA_LOG(kError, "SendData error, data size too large{{(data_size) = {}}}", size);
-    return false;
-  }
-  return SendData(std::string(static_cast<const char*>(data), size), to_front);
-}
-
-// The read thread
+// The thread
 
 void BaseNamedPipe::ReadThread() {
   ORVA_LOG(kNotice, "{} enter read thread", name_);
   while (WaitConnect()) {
-    if (is_server_) Pause();  // the peer may still be setting up its end
-    const uint32_t error = ServeConnection();
+    if (is_server_) Pause(kPause, stop_.get_token());  // the peer may still be setting up its end
+    writer_.Open(*pipe_);
+    const uint32_t error = ReadPackages();
+    writer_.Close();
     pipe_->Disconnect();
     state_ = kPipeClosed;
-    if (error != platform::kOperationAborted) NotifyBroken(error);
+    if (error != platform::kOperationAborted) Notify(&BaseNamedPipe::broken_, error);
     if (!is_server_ || stop_.stop_requested()) break;
   }
   pipe_.reset();  // its name is free again
   ORVA_LOG(kNotice, "{} exit read thread", name_);
-}
-
-uint32_t BaseNamedPipe::ServeConnection() {
-  std::stop_source connection;
-  std::stop_callback stop_all(stop_.get_token(), [&] { connection.request_stop(); });
-  platform::Thread writer;
-  if (!writer.Start([this, token = connection.get_token()] { WriteThread(token); })) {
-    return platform::kNotEnoughMemory;
-  }
-  const uint32_t error = ReadPackages();
-  connection.request_stop();
-  writer.Join();
-  return error;
 }
 
 bool BaseNamedPipe::WaitConnect() {
@@ -131,11 +107,6 @@ bool BaseNamedPipe::WaitConnect() {
   return error == 0;
 }
 
-void BaseNamedPipe::Pause() {
-  std::unique_lock lock(mutex_);
-  changed_.wait_for(lock, stop_.get_token(), kPause, [] { return false; });
-}
-
 bool BaseNamedPipe::ConnectAsClient() {
   const auto start = std::chrono::steady_clock::now();
   for (;;) {
@@ -146,11 +117,7 @@ bool BaseNamedPipe::ConnectAsClient() {
       NotifyConnected(0);
       return true;
     }
-    Pause();
-    if (stop_.stop_requested()) {
-      ORVA_LOG(kError, "{} connect canceled", name_);
-      return false;
-    }
+    if (!Pause(kPause, stop_.get_token())) return ORVA_FAIL(false, "{} connect canceled", name_);
     if (timeout_ != kForever && std::chrono::steady_clock::now() - start >= timeout_) {
       ORVA_LOG(kError, "{} connect timeout", name_);
       NotifyConnected(platform::kTimeout);
@@ -205,50 +172,11 @@ uint32_t BaseNamedPipe::ReadPackages() {
     ++number;
     ByteView bytes(buffer.data(), size);
     std::string package = transform_ ? transform_(bytes, false) : std::string(bytes.text());
-    if (!gate_.Enter(package.size(), stop_.get_token())) return platform::kOperationAborted;
-    NotifyData(std::move(package));
+    if (!Notify(&BaseNamedPipe::data_, std::move(package), size)) {
+      return platform::kOperationAborted;
+    }
   }
 }
-
-// The write thread of a connection
-
-void BaseNamedPipe::WriteThread(std::stop_token stop) {
-  ORVA_LOG(kNotice, "{} enter write thread", name_);
-  for (uint32_t number = 0;; ++number) {
-    std::unique_lock lock(mutex_);
-    if (!changed_.wait(lock, stop, [this] { return !queue_.empty(); }) || stop.stop_requested())
-      break;
-    std::string package = std::move(queue_.front());
-    queue_.pop_front();
-    lock.unlock();
-    if (!WritePackage(package, number, stop)) break;
-  }
-  ORVA_LOG(kNotice, "{} exit write thread", name_);
-}
-
-bool BaseNamedPipe::WritePackage(const std::string& package, uint32_t number,
-                                 std::stop_token stop) {
-  ORVA_LOG(kTrace, "write {} size={}", name_, package.size());
-  std::string changed;
-  if (transform_) changed = transform_(package, true);
-  const std::string& bytes = transform_ ? changed : package;
-  uint32_t error = 0;
-  if (length_prefixed_) {
-    std::string length = ByteWriter().U32(static_cast<uint32_t>(bytes.size())).Take();
-    error = pipe_->Write(ByteView(length), stop);
-    ORVA_LOG(kTrace, "sequence write{{(send_seq_) = {}}}{{(data_size) = {}}}", number,
-             bytes.size());
-  }
-  if (error == 0) error = pipe_->Write(ByteView(bytes), stop);
-  if (error == platform::kBrokenPipe) {
-    ORVA_LOG(kNotice, "pipe broken");
-  } else if (error != 0) {
-    ORVA_LOG(kError, "write failed error={}", error);
-  }
-  return error == 0;
-}
-
-// What the host's thread is told
 
 void BaseNamedPipe::NotifyConnected(uint32_t result) {
   {
@@ -256,25 +184,16 @@ void BaseNamedPipe::NotifyConnected(uint32_t result) {
     state_ = result == 0 ? kPipeConnected : kPipeConnectFailed;
   }
   changed_.notify_all();
-  Async_task_mgr::Instance().PostMainThreadTask([weak = weak_from_this(), result] {
-    if (auto pipe = weak.lock()) pipe->connected_.Emit(*pipe, result);
-  });
+  Notify(&BaseNamedPipe::connected_, result);
 }
 
-void BaseNamedPipe::NotifyBroken(uint32_t error) {
-  Async_task_mgr::Instance().PostMainThreadTask([weak = weak_from_this(), error] {
-    if (auto pipe = weak.lock()) pipe->broken_.Emit(*pipe, error);
-  });
-}
-
-void BaseNamedPipe::NotifyData(std::string package) {
-  Async_task_mgr::Instance().PostMainThreadTask(
-      [weak = weak_from_this(), package = std::move(package)] {
-        auto pipe = weak.lock();
-        if (!pipe) return;
-        pipe->gate_.Leave(package.size());
-        pipe->data_.Emit(*pipe, package);
-      });
+template <typename Value>
+bool BaseNamedPipe::Notify(Signal<BaseNamedPipe&, const Value&> BaseNamedPipe::*signal, Value value,
+                           size_t size) {
+  auto emit = [weak = weak_from_this(), signal, value = std::move(value)] {
+    if (auto pipe = weak.lock()) (pipe.get()->*signal).Emit(*pipe, value);
+  };
+  return events_->Add(std::move(emit), size, stop_.get_token());
 }
 
 }  // namespace pelmo

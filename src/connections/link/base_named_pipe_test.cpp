@@ -39,12 +39,11 @@ TEST(BaseNamedPipe, CarriesPackagesInOrder) {
     ASSERT_TRUE(server.pipe->Start());
     EXPECT_FALSE(server.pipe->Start());
     EXPECT_TRUE(server.pipe->SendData("second"));
-    EXPECT_TRUE(server.pipe->SendData("third", 5, false));
+    EXPECT_TRUE(server.pipe->SendData("third"));
     EXPECT_TRUE(server.pipe->SendData("first", true));
     EXPECT_TRUE(server.pipe->SendData(std::string(131'072, 'x')));
     EXPECT_FALSE(server.pipe->SendData(std::string(131'073, 'x')));
     EXPECT_FALSE(server.pipe->SendData(""));
-    EXPECT_FALSE(server.pipe->SendData(nullptr, 5, false));
 
     End client(false, length_prefixed);
     EXPECT_TRUE(client.pipe->Start(10s, true));

@@ -1,10 +1,10 @@
 #include "link/cs_protocol_adaptor.h"
 
-#include <map>
 #include <optional>
 
 #include "base/common.h"
 #include "base/log.h"
+#include "base/pending_calls.h"
 #include "core/common_info.h"
 #include "core/sdk_global.h"
 #include "link/named_pipe_mgr.h"
@@ -24,22 +24,14 @@ class CsProtocolAdaptorGame : public IOrvaCsProtocolAdaptor {
  public:
   uint32_t SendRequest(const std::string& method, const std::string& body,
                        const std::vector<std::string>& headers, Completion completion) override {
-    uint32_t tag = CallbackMgr::Instance().NextTag();
-    {
-      std::lock_guard lock(lock_);
-      if (!completions_.try_emplace(tag, std::move(completion)).second) {
-        ORVA_LOG(kError, "tag already exist");
-        return 0;
-      }
-    }
-    SendQueryTaskToPlatform(tag, method, body, headers);
-    return tag;
+    const uint32_t tag = CallbackMgr::Instance().NextTag();
+    if (!completions_.Add(tag, std::move(completion))) return ORVA_FAIL(0, "tag already exist");
+    if (SendQueryTaskToPlatform(tag, method, body, headers)) return tag;
+    completions_.Take(tag);
+    return 0;
   }
 
-  void RemoveRequest(uint32_t tag) override {
-    std::lock_guard lock(lock_);
-    completions_.erase(tag);
-  }
+  void RemoveRequest(uint32_t tag) override { completions_.Take(tag); }
 
   void OnOrvaCsProtocolQueryTaskReponse(uint32_t tag, const std::string& data,
                                         uint32_t result) override {
@@ -47,61 +39,51 @@ class CsProtocolAdaptorGame : public IOrvaCsProtocolAdaptor {
              "[CsProtocolAdaptorGame]OnOrvaCsProtocolQueryTaskReponse user_data:{}, rsp_size:{}, "
              "result:{}",
              tag, data.size(), result);
-    Completion completion;
-    {
-      std::lock_guard lock(lock_);
-      auto found = completions_.find(tag);
-      if (found == completions_.end()) return;
-      completion = found->second;
-    }
-    CsProtocolReply reply{tag, static_cast<int32_t>(result), data};
-    completion(&reply);
+    const CsProtocolReply reply{tag, static_cast<int32_t>(result), data};
+    if (auto completion = completions_.Take(tag)) (*completion)(&reply);
   }
 
   void OnGameMessage(const std::string& method, const std::string&, const std::vector<std::string>&,
-                     uint32_t game_id, const std::string&) override {
+                     OrvaGameID game_id, const std::string&, uint32_t) override {
     ORVA_LOG(kError, "[CsProtocolAdaptorGame]OnGameMessage invalid request,game_id:{} method:{}",
              game_id, method);
   }
 
   void EndRequests() override {
-    std::map<uint32_t, Completion> completions;
-    {
-      std::lock_guard lock(lock_);
-      completions.swap(completions_);
-    }
-    for (const auto& [tag, completion] : completions) completion(nullptr);
+    for (const Completion& completion : completions_.TakeAll()) completion(nullptr);
   }
 
  private:
-  static void SendQueryTaskToPlatform(uint32_t tag, const std::string& method,
+  static bool SendQueryTaskToPlatform(uint32_t tag, const std::string& method,
                                       const std::string& body,
                                       const std::vector<std::string>& headers) {
-    const uint32_t pipe_id = NamedPipeMgr::Instance().GetOwnPipeId();
-    if (!NamedPipeMgr::Instance().IsPipeAvailable(pipe_id)) {
-      ORVA_LOG(kError, "[CsProtocolAdaptorGame]SendQueryTaskToPlatform, pipe:{} is not available",
-               pipe_id);
-      return;
+    const NamedPipeMgr& pipes = NamedPipeMgr::Instance();
+    const uint32_t pipe_id = pipes.GetOwnPipeId();
+    const OrvaGameID game_id = CurrentGame();
+    if (!pipes.IsGameReachable(game_id)) {
+      return ORVA_FAIL(false,
+                       "[CsProtocolAdaptorGame]SendQueryTaskToPlatform, pipe:{} is not available",
+                       pipe_id);
     }
     OrvaGameMessage package;
     package.set_cmd(ORVA_GT_CS_PROTOCOL_REQUEST);
     OrvaCsProtocolRequest& request = *package.mutable_cs_protocol_request();
-    request.set_game_id(CurrentGame());
+    request.set_game_id(game_id);
     request.set_method(method);
     request.set_data(body);
     for (const std::string& header : headers) request.add_heads(header);
     request.set_user_data(std::to_string(tag));
     ORVA_LOG(kTrace, "[CsProtocolAdaptorGame]SendQueryTaskToPlatform, pipe_id:{}, user_data:{}",
              pipe_id, tag);
-    if (NamedPipeMgr::Instance().SendPackage(pipe_id, package)) {
-      ORVA_LOG(kTrace, "[CsProtocolAdaptorGame]SendQueryTaskToPlatform, send request success");
-    } else {
-      ORVA_LOG(kError, "[CsProtocolAdaptorGame]SendQueryTaskToPlatform, send pipe data failed");
+    if (!pipes.SendToGame(game_id, package)) {
+      return ORVA_FAIL(false,
+                       "[CsProtocolAdaptorGame]SendQueryTaskToPlatform, send pipe data failed");
     }
+    ORVA_LOG(kTrace, "[CsProtocolAdaptorGame]SendQueryTaskToPlatform, send request success");
+    return true;
   }
 
-  std::mutex lock_;
-  std::map<uint32_t, Completion> completions_;
+  PendingCalls<Completion> completions_;
 };
 
 /// In the platform's process: hands requests, its own and those of games, to the platform client.
@@ -112,19 +94,17 @@ class CsProtocolAdaptorPlatform : public IOrvaCsProtocolAdaptor {
     return PushQueryTaskToOrva(method, body, headers, {.completion = std::move(completion)});
   }
 
-  void RemoveRequest(uint32_t tag) override {
-    std::lock_guard lock(lock_);
-    tasks_.erase(tag);
-  }
+  void RemoveRequest(uint32_t tag) override { tasks_.Take(tag); }
 
   void EndRequests() override {}  // the platform's own way does not end
 
   void OnGameMessage(const std::string& method, const std::string& data,
-                     const std::vector<std::string>& heads, uint32_t game_id,
-                     const std::string& user_data) override {
+                     const std::vector<std::string>& heads, OrvaGameID game_id,
+                     const std::string& user_data, uint32_t pipe_id) override {
     ORVA_LOG(kTrace, "[CsProtocolAdaptorPlatform]OnGameMessage game_id:{}, method:{}, user_data:{}",
              game_id, method, user_data);
-    PushQueryTaskToOrva(method, data, heads, {.game_id = game_id, .user_data = user_data});
+    PushQueryTaskToOrva(method, data, heads,
+                        {.pipe_id = pipe_id, .game_id = game_id, .user_data = user_data});
   }
 
   void OnOrvaCsProtocolQueryTaskReponse(uint32_t tag, const std::string& data,
@@ -132,44 +112,36 @@ class CsProtocolAdaptorPlatform : public IOrvaCsProtocolAdaptor {
     ORVA_LOG(kTrace,
              "[CsProtocolAdaptorPlatform]OnOrvaCsProtocolQueryTaskReponse tag:{}, result:{}", tag,
              result);
-    QueryTaskInfo task;
-    {
-      std::lock_guard lock(lock_);
-      auto found = tasks_.find(tag);
-      if (found == tasks_.end()) {
-        ORVA_LOG(kError,
-                 "[CsProtocolAdaptorPlatform]OnOrvaCsProtocolQueryTaskReponse tag:{} is invalid",
-                 tag);
-        return;
-      }
-      task = found->second;
-    }
-    if (task.game_id) {
-      SendToGame(task, data, result);
-    } else if (task.completion) {
-      CsProtocolReply reply{tag, static_cast<int32_t>(result), data};
-      task.completion(&reply);
+    const std::optional<QueryTaskInfo> task = tasks_.Take(tag);
+    if (!task) {
+      ORVA_LOG(kError,
+               "[CsProtocolAdaptorPlatform]OnOrvaCsProtocolQueryTaskReponse tag:{} is invalid",
+               tag);
+    } else if (task->pipe_id != 0) {
+      SendToGame(*task, data, result);
+    } else {
+      const CsProtocolReply reply{tag, static_cast<int32_t>(result), data};
+      task->completion(&reply);
     }
   }
 
  private:
   struct QueryTaskInfo {
-    Completion completion;            // of a request of this process
-    std::optional<uint32_t> game_id;  // of a request that a game sent
+    Completion completion;  // of a request of this process
+
+    uint32_t pipe_id = 0;  // of the game that sent the request
+    OrvaGameID game_id = 0;
     std::string user_data;
+
     uint64_t made = platform::TickCount();
   };
 
   uint32_t PushQueryTaskToOrva(const std::string& method, const std::string& data,
                                const std::vector<std::string>& heads, QueryTaskInfo task) {
-    uint32_t tag = CallbackMgr::Instance().NextTag();
-    {
-      std::lock_guard lock(lock_);
-      ForgetOldTasks(task.made);
-      if (!tasks_.try_emplace(tag, std::move(task)).second) {
-        ORVA_LOG(kError, "[CsProtocolAdaptorPlatform]AddQueryTaskImpl tag:{} already exist", tag);
-        return 0;
-      }
+    ForgetOldTasks(task.made);
+    const uint32_t tag = CallbackMgr::Instance().NextTag();
+    if (!tasks_.Add(tag, std::move(task))) {
+      return ORVA_FAIL(0, "[CsProtocolAdaptorPlatform]AddQueryTaskImpl tag:{} already exist", tag);
     }
     ORVA_LOG(kTrace, "[CsProtocolAdaptorPlatform]PushQueryTaskToOrva method:{}, event_tag:{}",
              method, tag);
@@ -182,43 +154,52 @@ class CsProtocolAdaptorPlatform : public IOrvaCsProtocolAdaptor {
     return tag;
   }
 
-  /// Nobody removes what a game has asked. Its answer may come twice, but not after so long.
+  /// Nobody removes what a game has asked and the client never answers.
   void ForgetOldTasks(uint64_t now) {
     constexpr uint64_t kLongest = 10 * 60 * 1000;
     // Another thread may have filed a task that was made a moment later.
-    std::erase_if(tasks_, [=](const auto& task) { return task.second.made + kLongest < now; });
+    tasks_.TakeIf([=](const QueryTaskInfo& task) { return task.made + kLongest < now; });
   }
 
+  /// Over the pipe that the question came from: a game may have several processes, and each of them
+  /// has tags of its own.
   static void SendToGame(const QueryTaskInfo& task, const std::string& data, uint32_t result) {
     OrvaGameMessage package;
     package.set_cmd(ORVA_TG_CS_PROTOCOL_REPONSE);
     OrvaCsProtocolResponse& response = *package.mutable_cs_protocol_reponse();
-    response.set_game_id(*task.game_id);
+    response.set_game_id(task.game_id);
     response.set_result(result);
     response.set_data(data);
     response.set_user_data(task.user_data);
-    const uint32_t pipe_id = *task.game_id + kFirstGamePipe;
-    if (!NamedPipeMgr::Instance().IsPipeAvailable(pipe_id)) {
+    if (!NamedPipeMgr::Instance().IsOneAvailable(task.pipe_id)) {
       ORVA_LOG(kError,
                "[CsProtocolAdaptorPlatform]OnOrvaCsProtocolQueryTaskReponse, pipe:{} is not "
                "available, game_id:{}, user_data:{}",
-               pipe_id, *task.game_id, task.user_data);
-    } else if (NamedPipeMgr::Instance().SendPackage(pipe_id, package)) {
+               task.pipe_id, task.game_id, task.user_data);
+    } else if (NamedPipeMgr::Instance().SendToOne(task.pipe_id, package)) {
       ORVA_LOG(kTrace,
                "[CsProtocolAdaptorPlatform]OnOrvaCsProtocolQueryTaskReponse, send response to "
                "game:{} success, user_data:{}",
-               *task.game_id, task.user_data);
+               task.game_id, task.user_data);
     } else {
       ORVA_LOG(kError,
                "[CsProtocolAdaptorPlatform]OnOrvaCsProtocolQueryTaskReponse, send pipe data to "
                "game:{} failed,  user_data:{}",
-               pipe_id, task.user_data);
+               task.pipe_id, task.user_data);
     }
   }
 
-  std::mutex lock_;
-  std::map<uint32_t, QueryTaskInfo> tasks_;
+  PendingCalls<QueryTaskInfo> tasks_;
 };
+
+std::shared_ptr<IOrvaCsProtocolAdaptor> MakeAdaptor() {
+  if (OrvaSDKGlobal::Instance().GetOrvaSDKType() == kPlatformSide) {
+    ORVA_LOG(kTrace, "[CsProtocolAdaptorPlatform]Initialize");
+    return std::make_shared<CsProtocolAdaptorPlatform>();
+  }
+  ORVA_LOG(kTrace, "[CsProtocolAdaptorGame]Initialize");
+  return std::make_shared<CsProtocolAdaptorGame>();
+}
 
 }  // namespace
 
@@ -228,36 +209,24 @@ CsProtocolAdaptor& CsProtocolAdaptor::Instance() {
 }
 
 void CsProtocolAdaptor::Initialize() {
-  std::lock_guard lock(lock_);
-  if (adaptor_) return;
-  if (OrvaSDKGlobal::Instance().GetOrvaSDKType() == kPlatformSide) {
-    ORVA_LOG(kTrace, "[CsProtocolAdaptorPlatform]Initialize");
-    adaptor_ = std::make_shared<CsProtocolAdaptorPlatform>();
-  } else {
-    ORVA_LOG(kTrace, "[CsProtocolAdaptorGame]Initialize");
-    adaptor_ = std::make_shared<CsProtocolAdaptorGame>();
-  }
-  ServiceInvoke::SetCsProtocolMessage(adaptor_);
+  ServiceInvoke::SetCsProtocolMessage(adaptor_.With([](auto& adaptor) {
+    if (!adaptor) adaptor = MakeAdaptor();
+    return adaptor;
+  }));
 }
 
 void CsProtocolAdaptor::Uninitialize() {
-  std::shared_ptr<IOrvaCsProtocolAdaptor> adaptor;
-  {
-    std::lock_guard lock(lock_);
-    adaptor.swap(adaptor_);
-    ServiceInvoke::SetCsProtocolMessage(nullptr);
-  }
-  if (adaptor) adaptor->EndRequests();
+  ServiceInvoke::SetCsProtocolMessage(nullptr);
+  EndRequests();
 }
 
-std::shared_ptr<IOrvaCsProtocolAdaptor> CsProtocolAdaptor::Adaptor() {
-  std::lock_guard lock(lock_);
-  return adaptor_;
+void CsProtocolAdaptor::EndRequests() {
+  if (auto adaptor = adaptor_.Get()) adaptor->EndRequests();
 }
 
 void CsProtocolAdaptor::OnOrvaCsProtocolQueryTaskReponse(uint32_t tag, const std::string& data,
                                                          uint32_t result) {
-  if (auto adaptor = Adaptor()) adaptor->OnOrvaCsProtocolQueryTaskReponse(tag, data, result);
+  if (auto adaptor = adaptor_.Get()) adaptor->OnOrvaCsProtocolQueryTaskReponse(tag, data, result);
 }
 
 void CsProtocolAdaptor::OnPlatformReply(const GameMessage& package) {
@@ -267,14 +236,13 @@ void CsProtocolAdaptor::OnPlatformReply(const GameMessage& package) {
   OnOrvaCsProtocolQueryTaskReponse(static_cast<uint32_t>(tag), reply.data(), reply.result());
 }
 
-void CsProtocolAdaptor::OnGameRequest(const GameMessage& package) {
-  if (!package.has_cs_protocol_request()) return;
+void CsProtocolAdaptor::OnGameRequest(uint32_t pipe_id, const GameMessage& package) {
+  const auto adaptor = adaptor_.Get();
+  if (!adaptor || !package.has_cs_protocol_request()) return;
   const OrvaCsProtocolRequest& request = package.cs_protocol_request();
-  std::vector<std::string> heads(request.heads().begin(), request.heads().end());
-  if (auto adaptor = Adaptor()) {
-    adaptor->OnGameMessage(request.method(), request.data(), heads,
-                           static_cast<uint32_t>(request.game_id()), request.user_data());
-  }
+  const std::vector<std::string> heads(request.heads().begin(), request.heads().end());
+  adaptor->OnGameMessage(request.method(), request.data(), heads, request.game_id(),
+                         request.user_data(), pipe_id);
 }
 
 }  // namespace pelmo

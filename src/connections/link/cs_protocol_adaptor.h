@@ -4,11 +4,12 @@
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
 
+#include "base/guarded.h"
 #include "link/game_pipe.h"
+#include "orva/id.h"
 #include "service/cs_protocol.h"
 
 namespace pelmo {
@@ -18,10 +19,10 @@ class IOrvaCsProtocolAdaptor : public ICsProtocolMessage {
   /// The answer to the request of that tag.
   virtual void OnOrvaCsProtocolQueryTaskReponse(uint32_t tag, const std::string& data,
                                                 uint32_t result) = 0;
-  /// A request that a game sent here. `user_data` goes back with the answer.
+  /// A request that a game sent here over that pipe. `user_data` goes back with the answer.
   virtual void OnGameMessage(const std::string& method, const std::string& data,
-                             const std::vector<std::string>& heads, uint32_t game_id,
-                             const std::string& user_data) = 0;
+                             const std::vector<std::string>& heads, OrvaGameID game_id,
+                             const std::string& user_data, uint32_t pipe_id) = 0;
   /// The way has ended: whoever waits for an answer hears that none comes.
   virtual void EndRequests() = 0;
 };
@@ -38,13 +39,11 @@ class CsProtocolAdaptor {
   // Nothing happens before `Initialize`.
   void OnOrvaCsProtocolQueryTaskReponse(uint32_t tag, const std::string& data, uint32_t result);
   void OnPlatformReply(const GameMessage& package);
-  void OnGameRequest(const GameMessage& package);
+  void OnGameRequest(uint32_t pipe_id, const GameMessage& package);
+  void EndRequests();
 
  private:
-  std::shared_ptr<IOrvaCsProtocolAdaptor> Adaptor();
-
-  std::mutex lock_;
-  std::shared_ptr<IOrvaCsProtocolAdaptor> adaptor_;
+  Guarded<std::shared_ptr<IOrvaCsProtocolAdaptor>> adaptor_;
 };
 
 }  // namespace pelmo

@@ -6,16 +6,19 @@
 #include "base/log.h"
 #include "core/common_info.h"
 #include "core/sdk_global.h"
+#include "platform/clock.h"
 #include "platform/error.h"
 #include "platform/process.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 #include "service/appstore_info.h"
+#include "tasks/task.h"
 
 namespace pelmo {
 namespace {
 
 using namespace ::orva::orva_game_protocol;
 
+constexpr uint64_t kServerMayTake = 5 * 60'000;  // milliseconds
 constexpr uint32_t kStartBlockVersion = 2;
 constexpr size_t kPathUnits = 260;  // with the zero behind it
 constexpr size_t kStartBlockSize = 4 + 2 * kPathUnits;
@@ -95,6 +98,10 @@ bool OrvaDedicatedServerMgr::Initialize() {
     }
   }
   NamedPipeMgr::Instance().AddListener(shared_from_this());
+  Async_task_mgr::Instance().PostMainThreadTask([this] {
+    minute_.Start(60'000, base_timer::kForever,
+                  [this] { ForgetLateServers(platform::TickCount()); });
+  });
   ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]Initialize, init success");
   return true;
 }
@@ -119,34 +126,64 @@ OrvaResult OrvaDedicatedServerMgr::GetLaunchDedicatedServerParam(OrvaGameID game
   ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]GetLaunchDedicatedServerParam, param = [{}]",
            parameters->text());
   if (LaunchGameServer(channel_id, game_id)) return kSuccess;
-  ORVA_LOG(kError,
-           "[OrvaDedicatedServerMgr]GetLaunchDedicatedServerParam, launch game server failed");
-  return kFailure;
+  return ORVA_FAIL(
+      kFailure, "[OrvaDedicatedServerMgr]GetLaunchDedicatedServerParam, launch game server failed");
 }
 
 bool OrvaDedicatedServerMgr::LaunchGameServer(uint32_t channel_id, OrvaGameID game_id) {
   ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]LaunchGameServer, pipe_id = [{}], game_id = [{}]",
            channel_id, game_id);
   if (channel_id == 0 || game_id == 0) {
-    ORVA_LOG(kError, "[OrvaDedicatedServerMgr]LaunchGameServer, input param is invalid");
-    return false;
+    return ORVA_FAIL(false, "[OrvaDedicatedServerMgr]LaunchGameServer, input param is invalid");
   }
-  std::lock_guard lock(lock_);
-  LaunchGameInfo& launch = launch_games_[channel_id];
-  launch = {.game_id = game_id, .start_block = CreateLaunchServerSharedMemory(game_id)};
+  LaunchGameInfo launch{.game_id = game_id,
+                        .made = platform::TickCount(),
+                        .start_block = CreateLaunchServerSharedMemory(game_id)};
   if (!launch.start_block) {
-    ORVA_LOG(kError, "[OrvaDedicatedServerMgr]LaunchDedicatedServer, create shared memory failed");
-    return false;
+    return ORVA_FAIL(false,
+                     "[OrvaDedicatedServerMgr]LaunchDedicatedServer, create shared memory failed");
   }
+  std::lock_guard lock(lock_);  // its first message waits for the entry
   if (!NamedPipeMgr::Instance().AddPipe(channel_id)) {
-    ORVA_LOG(kError,
-             "[OrvaDedicatedServerMgr]CreateLaunchServerNamedPipe, add named pipe[{}] failed",
-             channel_id);
-    return false;
+    return ORVA_FAIL(
+        false, "[OrvaDedicatedServerMgr]CreateLaunchServerNamedPipe, add named pipe[{}] failed",
+        channel_id);
   }
+  launch_games_[channel_id] = std::move(launch);
   ORVA_LOG(kTrace,
            "[OrvaDedicatedServerMgr]LaunchDedicatedServer, launch dedicated server success");
   return true;
+}
+
+/// Nothing is left of the server here.
+void OrvaDedicatedServerMgr::Forget(uint32_t channel_id) {
+  {
+    std::lock_guard lock(lock_);
+    if (launch_games_.erase(channel_id) == 0) return;
+  }
+  NamedPipeMgr::Instance().RemovePipe(channel_id);
+}
+
+void OrvaDedicatedServerMgr::ForgetLateServers(uint64_t now) {
+  std::vector<uint32_t> late;
+  {
+    std::lock_guard lock(lock_);
+    for (const auto& [channel_id, launch] : launch_games_) {
+      if (!launch.info_sent && launch.made + kServerMayTake < now) late.push_back(channel_id);
+    }
+  }
+  for (uint32_t channel_id : late) Forget(channel_id);
+}
+
+void OrvaDedicatedServerMgr::OnPipeEnded(uint32_t pipe_id) {
+  {
+    std::lock_guard lock(lock_);
+    auto found = launch_games_.find(pipe_id);
+    if (found == launch_games_.end()) return;
+    found->second.info_sent = false;
+    if (!found->second.launched) return;  // somebody else has looked: the server may still come
+  }
+  Forget(pipe_id);
 }
 
 /// The server has come to its pipe: it gets its first message, once.
@@ -168,9 +205,7 @@ void OrvaDedicatedServerMgr::Update(uint32_t pipe_id) {
     return;
   }
   ORVA_LOG(kError, "[OrvaDedicatedServerMgr]Update, send game initialize info failed, pipe_id[{}]",
-           pipe_id);
-  std::lock_guard lock(lock_);
-  launch_games_.erase(pipe_id);
+           pipe_id);  // whoever came has gone already
 }
 
 bool OrvaDedicatedServerMgr::SendGameInitializeInfo(uint32_t channel_id, OrvaGameID game_id) {
@@ -279,12 +314,12 @@ void OrvaDedicatedServerMgr::ReceiveGameServerInitializeResult(uint32_t pipe_id,
 void OrvaDedicatedServerMgr::ForwardPackageSendToPlatform(const GameMessage& package) {
   ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]ForwardPackageSendToPlatform, cmd = [{}]",
            static_cast<int>(package.cmd()));
-  const uint32_t pipe_id = static_cast<uint32_t>(CurrentGame()) + kFirstGamePipe;
-  if (!NamedPipeMgr::Instance().IsPipeAvailable(pipe_id)) {
+  const OrvaGameID game_id = CurrentGame();
+  if (!NamedPipeMgr::Instance().IsGameReachable(game_id)) {
     ORVA_LOG(kError,
              "[OrvaDedicatedServerMgr]ForwardPackageSendToPlatform, pipe[{}] is not available",
-             pipe_id);
-  } else if (NamedPipeMgr::Instance().SendPackage(pipe_id, package)) {
+             static_cast<uint32_t>(game_id) + kFirstGamePipe);
+  } else if (NamedPipeMgr::Instance().SendToGame(game_id, package)) {
     ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]ForwardPackageSendToPlatform, send package success");
   } else {
     ORVA_LOG(kError, "[OrvaDedicatedServerMgr]ForwardPackageSendToPlatform, send package failed");

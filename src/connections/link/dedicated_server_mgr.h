@@ -12,6 +12,7 @@
 #include "orva/id.h"
 #include "orva/result.h"
 #include "platform/named_memory.h"
+#include "tasks/timer.h"
 
 namespace pelmo {
 
@@ -26,12 +27,18 @@ class OrvaDedicatedServerMgr final : public INamedPipeListener,
   /// `parameters` receives the switches to start the server with, also when the rest fails.
   OrvaResult GetLaunchDedicatedServerParam(OrvaGameID game_id, OrvaBaseString* parameters);
 
+  /// Gives up servers that should have come by now, on the clock of `TickCount`. The library does
+  /// it every minute.
+  void ForgetLateServers(uint64_t now);
+
   void OnReceiveGamePackage(uint32_t pipe_id, const GameMessage& package) override;
   void Update(uint32_t pipe_id) override;
+  void OnPipeEnded(uint32_t pipe_id) override;
 
  private:
   struct LaunchGameInfo {
     OrvaGameID game_id = 0;
+    uint64_t made = 0;
     std::unique_ptr<platform::NamedMemory> start_block;
     bool info_sent = false;
     bool launched = false;
@@ -39,6 +46,7 @@ class OrvaDedicatedServerMgr final : public INamedPipeListener,
 
   OrvaDedicatedServerMgr() = default;
   bool LaunchGameServer(uint32_t channel_id, OrvaGameID game_id);
+  void Forget(uint32_t channel_id);
   bool SendGameInitializeInfo(uint32_t channel_id, OrvaGameID game_id);
   void ReceiveGameServerInitializeResult(uint32_t pipe_id, const GameMessage& package);
   void ForwardPackageSendToPlatform(const GameMessage& package);
@@ -47,6 +55,7 @@ class OrvaDedicatedServerMgr final : public INamedPipeListener,
   bool initialized_ = false;
   uint32_t launches_ = 0;
   std::map<uint32_t, LaunchGameInfo> launch_games_;  // by channel
+  base_timer minute_;
 };
 
 }  // namespace pelmo

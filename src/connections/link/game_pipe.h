@@ -6,15 +6,14 @@
 
 #include <atomic>
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <mutex>
 #include <stop_token>
-#include <vector>
+#include <string>
 
 #include "codec/byte_reader.h"
-#include "link/delivery_gate.h"
-#include "link/message_queue.h"
+#include "link/host_queue.h"
+#include "link/pipe_writer.h"
 #include "platform/pipe.h"
 #include "platform/thread.h"
 
@@ -28,76 +27,74 @@ using GameMessage = ::orva::orva_game_protocol::OrvaGameMessage;
 
 enum class PipeRole { kHost, kGuest };
 
-/// There is no second connection: a pipe that broke stays so.
-class OrvaNamedPipe : public std::enable_shared_from_this<OrvaNamedPipe> {
+/// Follows a pipe.
+class IOrvaPipeListener {
  public:
-  /// All are called on the host's thread, in the order in which things happened, with no lock
-  /// held. Only answers to relayed calls come at once, on the pipe's thread: a worker waits for
-  /// them, and perhaps the host's thread for the worker.
-  struct Owner {
-    std::function<void()> on_connected;
-    std::function<void(const GameMessage& package)> on_package;
-    std::function<void()> on_ended;  // once, after `on_connected` and the last package
-  };
+  // On the host's thread, in the order in which things happened.
+  virtual void OnPipeConnected(uint32_t pipe_id) = 0;
+  virtual void OnPackage(uint32_t pipe_id, const GameMessage& package) = 0;
+  virtual void OnPipeDisconnected(uint32_t pipe_id) = 0;
 
-  OrvaNamedPipe(uint32_t pipe_id, PipeRole role, Owner owner);
-  ~OrvaNamedPipe();
+  // At once, on the pipe's thread: a worker waits for the answer to a relayed call, and perhaps the
+  // host's thread for the worker.
+  virtual void OnAnswer(uint32_t pipe_id, const GameMessage& answer) = 0;
+  virtual void OnNoMoreAnswers(uint32_t pipe_id) = 0;
+
+ protected:
+  ~IOrvaPipeListener() = default;
+};
+
+/// Has one partner after the other, until it is finalized.
+class OrvaNamedPipe {
+ public:
+  OrvaNamedPipe(uint32_t pipe_id, PipeRole role, IOrvaPipeListener& listener);
+  ~OrvaNamedPipe() { Finalize(); }
   OrvaNamedPipe(const OrvaNamedPipe&) = delete;
   OrvaNamedPipe& operator=(const OrvaNamedPipe&) = delete;
 
-  /// Once. A host then waits for its guest; a guest needs a host that waits.
+  /// Once. A host then waits for its guest, and a guest for a host that waits.
   bool Initialize();
-  /// Ends both threads. Not to be called on one of them.
+  /// From then on the listener is not called. Not to be called on the pipe's thread.
   void Finalize();
 
   bool IsAvailable() const { return available_; }
-  /// It had its partner, or will never have one.
-  bool HasEnded() const { return !read_thread_.is_running(); }
   /// True when the package is on its way. It may have 102,392 bytes.
   bool SendPackage(const GameMessage& message);
 
  private:
   enum class Mode { kSliced, kDuplex, kSplit };
-  using Packages = std::vector<std::unique_ptr<GameMessage>>;
 
   bool CreateAsHost();
-  bool ConnectAsGuest();
   bool WaitForGuest();
+  bool ConnectAsGuest();
   void SetConnected(Mode mode);
 
   void ThreadProcRead();
-  uint32_t ReadMessages();
-  bool IsAnswer(ByteView message) const;
-  void DeliverReceived();
-  void Deliver(ByteView message);
-  Packages Parse(ByteView message);
-  static bool ParsePackage(ByteView body, Packages* packages);
-
-  bool Send(size_t size);
-  void ThreadProcWrite();
-  uint32_t WriteWaiting();
+  void ServePartner();
+  void ReadMessages();
+  bool Receive(ByteView message);
+  bool ReceivePackage(ByteView body);
+  void Notify(void (IOrvaPipeListener::*event)(uint32_t));
 
   const uint32_t pipe_id_;
   const PipeRole role_;
-  const Owner owner_;
+  IOrvaPipeListener& listener_;
 
   std::unique_ptr<platform::MessagePipe> sliced_, duplex_, from_host_, from_guest_;
   platform::MessagePipe* read_pipe_ = nullptr;
   platform::MessagePipe* write_pipe_ = nullptr;
   bool framed_ = true;
+  uint64_t frames_read_ = 0;
+
+  std::mutex send_lock_;  // of what follows, and of the end of a connection
+  std::string frame_;
+  uint64_t frames_sent_ = 0;
+  PipeWriter writer_{"[OrvaNamedPipe]ThreadProcWrite, "};
   std::atomic<bool> available_ = false;
 
   std::stop_source stop_;
-  std::atomic<bool> finalized_ = false;
-  std::atomic<uint64_t> frames_read_ = 0;
-  std::atomic<uint64_t> frames_sent_ = 0;
-
-  DeliveryGate gate_;
-  MessageQueue received_;
-  std::mutex send_lock_;  // keeps packages in order, and the pipe open while one is written
-  MessageQueue to_send_;  // what the partner is too slow for
   platform::Thread read_thread_;
-  platform::Thread write_thread_;
+  const std::shared_ptr<HostQueue> events_ = std::make_shared<HostQueue>();
 };
 
 }  // namespace pelmo

@@ -7,7 +7,6 @@
 #include "link/cs_protocol_adaptor.h"
 #include "platform/process.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
-#include "tasks/task.h"
 
 namespace pelmo {
 namespace {
@@ -15,6 +14,11 @@ namespace {
 using namespace ::orva::orva_game_protocol;
 
 constexpr int kFirstGameCommand = 999;  // smaller ones come from the platform
+
+/// Only the platform answers calls, not a server that the game has started.
+bool IsOwnGamePipe(uint32_t pipe_id) {
+  return pipe_id == platform::CurrentProcessId() + kFirstGamePipe;
+}
 
 }  // namespace
 
@@ -26,43 +30,25 @@ NamedPipeMgr& NamedPipeMgr::Instance() {
 // Pipes
 
 bool NamedPipeMgr::AddPipe(uint32_t pipe_id, PipeRole role) {
-  if (pipe_id == 0) {
-    ORVA_LOG(kError, "[NamedPipeMgr]AddPipe, input param is invalid");
-    return false;
-  }
+  if (pipe_id == 0) return ORVA_FAIL(false, "[NamedPipeMgr]AddPipe, input param is invalid");
   std::lock_guard lock(lock_);
   if (stopped_) return false;
   if (pipes_.contains(pipe_id)) {
     ORVA_LOG(kWarning, "[NamedPipeMgr]AddPipe, pipe_id[{}] had been created", pipe_id);
     return true;
   }
-  OrvaNamedPipe::Owner owner{
-      .on_connected =
-          [=, this] { ForEachListener([=](auto& listener) { listener.Update(pipe_id); }); },
-      .on_package = [=, this](const GameMessage& package) { OnPackage(pipe_id, package); },
-      .on_ended =
-          [=, this] { ForEachListener([=](auto& listener) { listener.OnPipeEnded(pipe_id); }); }};
-  auto pipe = std::make_shared<OrvaNamedPipe>(pipe_id, role, std::move(owner));
-  if (!pipe->Initialize()) {
-    ORVA_LOG(kError, "[NamedPipeMgr]AddPipe, init pipe failed");
-    return false;
-  }
+  auto pipe = std::make_shared<OrvaNamedPipe>(pipe_id, role, *this);
+  if (!pipe->Initialize()) return ORVA_FAIL(false, "[NamedPipeMgr]AddPipe, init pipe failed");
   pipes_[pipe_id] = std::move(pipe);
   ORVA_LOG(kTrace, "[NamedPipeMgr]AddPipe, add pipe[{}] success", pipe_id);
   return true;
 }
 
-bool NamedPipeMgr::ReopenPipe(uint32_t pipe_id, PipeRole role) {
-  Pipe ended;  // goes without the lock
-  {
-    std::lock_guard lock(lock_);
-    auto found = pipes_.find(pipe_id);
-    if (found != pipes_.end() && found->second->HasEnded()) {
-      ended = std::move(found->second);
-      pipes_.erase(found);
-    }
-  }
-  return AddPipe(pipe_id, role);
+void NamedPipeMgr::RemovePipe(uint32_t pipe_id) {
+  std::unique_lock lock(lock_);
+  auto removed = pipes_.extract(pipe_id);
+  lock.unlock();
+  if (removed) removed.mapped()->Finalize();
 }
 
 void NamedPipeMgr::Stop() {
@@ -70,7 +56,7 @@ void NamedPipeMgr::Stop() {
   {
     std::lock_guard lock(lock_);
     stopped_ = true;
-    pipes = pipes_;
+    pipes.swap(pipes_);
   }
   for (const auto& [pipe_id, pipe] : pipes) pipe->Finalize();
 }
@@ -103,7 +89,7 @@ bool NamedPipeMgr::SendToOne(uint32_t pipe_id, const GameMessage& package) const
   return pipe && pipe->SendPackage(package);
 }
 
-bool NamedPipeMgr::IsPipeAvailable(uint32_t pipe_id) {
+bool NamedPipeMgr::IsPipeAvailable(uint32_t pipe_id) const {
   bool available = IsOneAvailable(pipe_id);
   if (pipe_id > kLastGamePipe) return available;
   std::vector<uint32_t> processes;
@@ -113,7 +99,7 @@ bool NamedPipeMgr::IsPipeAvailable(uint32_t pipe_id) {
          });
 }
 
-bool NamedPipeMgr::SendPackage(uint32_t pipe_id, const GameMessage& package) {
+bool NamedPipeMgr::SendPackage(uint32_t pipe_id, const GameMessage& package) const {
   bool sent = SendToOne(pipe_id, package);
   if (pipe_id > kLastGamePipe) return sent;
   const uint32_t game_id = pipe_id - kFirstGamePipe;
@@ -125,14 +111,14 @@ bool NamedPipeMgr::SendPackage(uint32_t pipe_id, const GameMessage& package) {
   return sent;
 }
 
-bool NamedPipeMgr::IsGameReachable(OrvaGameID game_id) {
+bool NamedPipeMgr::IsGameReachable(OrvaGameID game_id) const {
   std::vector<uint32_t> processes;
   return GetGameProcessId(game_id, &processes) &&
          std::any_of(processes.begin(), processes.end(),
                      [this](uint32_t process) { return IsOneAvailable(process + kFirstGamePipe); });
 }
 
-bool NamedPipeMgr::SendToGame(OrvaGameID game_id, const GameMessage& package) {
+bool NamedPipeMgr::SendToGame(OrvaGameID game_id, const GameMessage& package) const {
   std::vector<uint32_t> processes;
   if (!GetGameProcessId(game_id, &processes)) return false;
   bool sent = false;
@@ -140,65 +126,68 @@ bool NamedPipeMgr::SendToGame(OrvaGameID game_id, const GameMessage& package) {
   return sent;
 }
 
-bool NamedPipeMgr::GetGameProcessId(uint64_t game_id, std::vector<uint32_t>* processes) {
+bool NamedPipeMgr::GetGameProcessId(OrvaGameID game_id, std::vector<uint32_t>* processes) const {
   if (processes == nullptr) return false;
-  const OrvaSDKGlobal& global = OrvaSDKGlobal::Instance();
-  const uint32_t sdk_type = global.GetOrvaSDKType();
+  const uint32_t sdk_type = OrvaSDKGlobal::Instance().GetOrvaSDKType();
   ORVA_LOG(kTrace, "[NamedPipeMgr]GetGameProcessId, sdk_type = [{}], game_id = [{}]", sdk_type,
            game_id);
   if (sdk_type == kGameSide) {
     processes->push_back(platform::CurrentProcessId());
     return true;
   }
-  return sdk_type == kPlatformSide && global.GetGameProcess(game_id, processes);
+  return sdk_type == kPlatformSide && GetGameProcess(game_id, processes);
 }
 
-void NamedPipeMgr::SetOwnPipeId(uint32_t pipe_id) {
-  std::lock_guard lock(lock_);
-  own_pipe_id_ = pipe_id;
+void NamedPipeMgr::SetGameProcess(OrvaGameID game_id, std::vector<uint32_t> processes) {
+  game_processes_.With([&](auto& games) {
+    if (processes.empty()) {
+      games.erase(game_id);
+    } else {
+      games[game_id] = std::move(processes);
+    }
+  });
 }
 
-uint32_t NamedPipeMgr::GetOwnPipeId() const {
-  std::lock_guard lock(lock_);
-  return own_pipe_id_;
+bool NamedPipeMgr::GetGameProcess(OrvaGameID game_id, std::vector<uint32_t>* processes) const {
+  const bool known = game_processes_.With([&](const auto& games) {
+    const auto game = games.find(game_id);
+    if (game != games.end()) *processes = game->second;
+    return game != games.end();
+  });
+  ORVA_LOG(known ? kTrace : kError, "[OrvaSDKGlobal]GetGameProcess, game_id = [{}], {}", game_id,
+           known);
+  return known;
 }
 
-// Packages
+// What happens on the pipes
 
-void NamedPipeMgr::AddListener(const std::shared_ptr<INamedPipeListener>& listener) {
-  RemoveListener(listener);
-  std::lock_guard lock(lock_);
-  listeners_.push_back(listener);
+void NamedPipeMgr::OnPipeConnected(uint32_t pipe_id) {
+  listeners_.Tell([=](INamedPipeListener& listener) { listener.Update(pipe_id); });
 }
 
-void NamedPipeMgr::RemoveListener(const std::shared_ptr<INamedPipeListener>& listener) {
-  std::lock_guard lock(lock_);
-  std::erase_if(listeners_,
-                [&](const auto& known) { return known.expired() || known.lock() == listener; });
-}
-
-void NamedPipeMgr::ForEachListener(const std::function<void(INamedPipeListener&)>& call) {
-  std::vector<std::shared_ptr<INamedPipeListener>> listeners;
-  {
-    std::lock_guard lock(lock_);
-    for (const auto& known : listeners_) listeners.push_back(known.lock());
-  }
-  for (const auto& listener : listeners) {
-    if (listener) call(*listener);
-  }
+void NamedPipeMgr::OnPipeDisconnected(uint32_t pipe_id) {
+  listeners_.Tell([=](INamedPipeListener& listener) { listener.OnPipeEnded(pipe_id); });
 }
 
 void NamedPipeMgr::OnPackage(uint32_t pipe_id, const GameMessage& package) {
-  if (package.cmd() == ORVA_TG_CS_PROTOCOL_REPONSE) {
-    return CsProtocolAdaptor::Instance().OnPlatformReply(package);
+  if (package.cmd() == ORVA_GT_CS_PROTOCOL_REQUEST) {
+    return CsProtocolAdaptor::Instance().OnGameRequest(pipe_id, package);
   }
-  ForEachListener([&](INamedPipeListener& listener) {
+  listeners_.Tell([&](INamedPipeListener& listener) {
     if (package.cmd() >= kFirstGameCommand) {
       listener.OnReceiveGamePackage(pipe_id, package);
     } else {
       listener.OnReceivePlatformPackage(pipe_id, package);
     }
   });
+}
+
+void NamedPipeMgr::OnAnswer(uint32_t pipe_id, const GameMessage& answer) {
+  if (IsOwnGamePipe(pipe_id)) CsProtocolAdaptor::Instance().OnPlatformReply(answer);
+}
+
+void NamedPipeMgr::OnNoMoreAnswers(uint32_t pipe_id) {
+  if (IsOwnGamePipe(pipe_id)) CsProtocolAdaptor::Instance().EndRequests();
 }
 
 }  // namespace pelmo

@@ -5,14 +5,15 @@
 // 1,600,000,000 are pipes of their own.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
-#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
-#include <string>
 #include <vector>
 
+#include "base/guarded.h"
+#include "base/listeners.h"
 #include "link/game_pipe.h"
 #include "orva/id.h"
 
@@ -29,52 +30,70 @@ class INamedPipeListener {
   virtual void OnReceiveGamePackage(uint32_t /*pipe_id*/, const GameMessage& /*package*/) {}
   /// The pipe has just connected.
   virtual void Update(uint32_t /*pipe_id*/) {}
-  /// The pipe had connected, and its partner has gone.
+  /// Its partner has gone. The pipe takes the next one.
   virtual void OnPipeEnded(uint32_t /*pipe_id*/) {}
 };
 
-class NamedPipeMgr {
+class NamedPipeMgr final : public IOrvaPipeListener {
  public:
   static NamedPipeMgr& Instance();
 
-  /// True also for a pipe that is there already, or has been.
+  /// From now on there is such a pipe: whenever it has no partner it waits for one. True also for a
+  /// pipe that is there already.
   bool AddPipe(uint32_t pipe_id, PipeRole role = PipeRole::kHost);
-  /// The same, but a pipe whose partner has gone makes room for a new one.
-  bool ReopenPipe(uint32_t pipe_id, PipeRole role = PipeRole::kHost);
-  bool IsPipeAvailable(uint32_t pipe_id);
+  /// Nobody hears of the pipe any more.
+  void RemovePipe(uint32_t pipe_id);
+  bool IsPipeAvailable(uint32_t pipe_id) const;
   /// True when a pipe has queued the package.
-  bool SendPackage(uint32_t pipe_id, const GameMessage& package);
+  bool SendPackage(uint32_t pipe_id, const GameMessage& package) const;
+
+  /// This one pipe, whatever else its identifier stands for: so an answer goes where the question
+  /// came from.
+  bool IsOneAvailable(uint32_t pipe_id) const;
+  bool SendToOne(uint32_t pipe_id, const GameMessage& package) const;
+
   /// What means a game, and not one pipe, goes this way: in a game to its own pipe to the platform,
   /// on the platform's side to all processes of the game.
-  bool IsGameReachable(OrvaGameID game_id);
-  bool SendToGame(OrvaGameID game_id, const GameMessage& package);
+  bool IsGameReachable(OrvaGameID game_id) const;
+  bool SendToGame(OrvaGameID game_id, const GameMessage& package) const;
   /// Appends the processes of a game, as far as this process knows them.
-  bool GetGameProcessId(uint64_t game_id, std::vector<uint32_t>* processes);
+  bool GetGameProcessId(OrvaGameID game_id, std::vector<uint32_t>* processes) const;
+  /// The processes of a game, as the platform side knows them. An empty list forgets the game.
+  void SetGameProcess(OrvaGameID game_id, std::vector<uint32_t> processes);
+  bool GetGameProcess(OrvaGameID game_id, std::vector<uint32_t>* processes) const;
 
-  void AddListener(const std::shared_ptr<INamedPipeListener>& listener);
-  void RemoveListener(const std::shared_ptr<INamedPipeListener>& listener);
+  void AddListener(const std::shared_ptr<INamedPipeListener>& listener) {
+    listeners_.Add(listener);
+  }
+  void RemoveListener(const std::shared_ptr<INamedPipeListener>& listener) {
+    listeners_.Remove(listener);
+  }
 
   /// The pipe over which this process reaches the platform; 0 in a game.
-  void SetOwnPipeId(uint32_t pipe_id);
-  uint32_t GetOwnPipeId() const;
+  void SetOwnPipeId(uint32_t pipe_id) { own_pipe_id_ = pipe_id; }
+  uint32_t GetOwnPipeId() const { return own_pipe_id_; }
 
-  /// Closes all pipes for good.
+  /// Closes all pipes for good. Nobody is called any more.
   void Stop();
 
  private:
   using Pipe = std::shared_ptr<OrvaNamedPipe>;
 
+  void OnPipeConnected(uint32_t pipe_id) override;
+  void OnPackage(uint32_t pipe_id, const GameMessage& package) override;
+  void OnPipeDisconnected(uint32_t pipe_id) override;
+  void OnAnswer(uint32_t pipe_id, const GameMessage& answer) override;
+  void OnNoMoreAnswers(uint32_t pipe_id) override;
+
   Pipe Find(uint32_t pipe_id) const;
-  bool IsOneAvailable(uint32_t pipe_id) const;
-  bool SendToOne(uint32_t pipe_id, const GameMessage& package) const;
-  void OnPackage(uint32_t pipe_id, const GameMessage& package);
-  void ForEachListener(const std::function<void(INamedPipeListener&)>& call);
 
   mutable std::mutex lock_;
   std::map<uint32_t, Pipe> pipes_;
-  std::vector<std::weak_ptr<INamedPipeListener>> listeners_;
-  uint32_t own_pipe_id_ = 0;
   bool stopped_ = false;
+
+  Guarded<std::map<OrvaGameID, std::vector<uint32_t>>> game_processes_;
+  Listeners<INamedPipeListener> listeners_;
+  std::atomic<uint32_t> own_pipe_id_ = 0;
 };
 
 }  // namespace pelmo

@@ -129,7 +129,7 @@ TEST_F(GamePipeTest, ReachesAGameThroughItsProcesses) {
 
   OrvaSDKGlobal::Instance().SetOrvaSDKType(kPlatformSide);
   EXPECT_FALSE(Manager().SendPackage(2'000'123 + kFirstGamePipe, Numbered(1)));
-  OrvaSDKGlobal::Instance().SetGameProcess(2'000'123, {platform::CurrentProcessId()});
+  Manager().SetGameProcess(2'000'123, {platform::CurrentProcessId()});
   EXPECT_TRUE(Manager().SendPackage(2'000'123 + kFirstGamePipe, Numbered(1)));
   EXPECT_TRUE(PumpUntil([&] { return listener_->numbers.size() == 4; }));
 }

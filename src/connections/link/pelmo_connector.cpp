@@ -45,23 +45,6 @@ void PelmoConnector::SetGame(uint64_t game_id, bool dev_mode) {
   dev_mode_ = dev_mode;
 }
 
-void PelmoConnector::AddReceiver(std::weak_ptr<PelmoReceiver> receiver) {
-  std::lock_guard lock(lock_);
-  receivers_.push_back(std::move(receiver));
-}
-
-void PelmoConnector::ForEachReceiver(const std::function<void(PelmoReceiver&)>& call) {
-  std::vector<std::shared_ptr<PelmoReceiver>> receivers;
-  {
-    std::lock_guard lock(lock_);
-    std::erase_if(receivers_, [](const auto& receiver) { return receiver.expired(); });
-    for (const auto& receiver : receivers_) receivers.push_back(receiver.lock());
-  }
-  for (const auto& receiver : receivers) {
-    if (receiver) call(*receiver);
-  }
-}
-
 // The link
 
 bool PelmoConnector::HasPipe(bool connected) const {
@@ -71,20 +54,31 @@ bool PelmoConnector::HasPipe(bool connected) const {
 
 bool PelmoConnector::IsConnected() const { return HasPipe(true); }
 
-bool PelmoConnector::ConnectToPelmo() { return IsConnected() || BeginLink(true); }
+bool PelmoConnector::ConnectToPelmo() {
+  if (IsConnected()) return true;
+  std::shared_ptr<BaseNamedPipe> ended;
+  if (platform::CurrentThreadId() == host_thread_) {
+    std::lock_guard lock(lock_);
+    if (is_up_) ended = pipe_;
+  }
+  // Now: whoever waits for the new link would take a later notice for its end.
+  if (ended) FailPendingRequests(*ended);
+  return BeginLink(true);
+}
 
 /// Without `anew`, a link that somebody else has begun meanwhile will do.
 bool PelmoConnector::BeginLink(bool anew) {
-  std::optional<platform::WindowPeer> client =
-      platform::WindowPeer::Find(kWindowClass, kClientTitle);
-  if (!client) return false;
   uint64_t game_id;
   bool dev_mode;
   {
     std::lock_guard lock(lock_);
+    if (stopped_) return false;
     game_id = game_id_;
     dev_mode = dev_mode_;
   }
+  std::optional<platform::WindowPeer> client =
+      platform::WindowPeer::Find(kWindowClass, kClientTitle);
+  if (!client) return false;
   std::optional<std::string> announcement = MakeAnnouncement(game_id, dev_mode);
   if (!announcement) return false;
   {
@@ -102,15 +96,18 @@ bool PelmoConnector::BeginLink(bool anew) {
 /// Takes the place of an older pipe, which has the same name.
 bool PelmoConnector::StartPipe() {
   std::shared_ptr<BaseNamedPipe> old;
-  Requests lost;
+  std::vector<ReplyCallback> lost;
+  bool was_up;
   {
     std::lock_guard lock(lock_);
     if (stopped_) return false;
     old = std::exchange(pipe_, nullptr);
-    lost.swap(awaiting_);
+    was_up = std::exchange(is_up_, false);
+    client_started_ = false;
+    lost = awaiting_.TakeAll();
   }
   if (old) old->Stop();
-  LoseLinkLater(std::move(lost));
+  LoseLinkLater(was_up, std::move(lost));
 
   auto pipe = BaseNamedPipe::Create(WithProcess("PlatformSDKPipe"), true, nullptr, true);
   pipe->BrokenSignal().Connect([this](auto& on, uint32_t error) { OnBroken(on, error); });
@@ -121,9 +118,13 @@ bool PelmoConnector::StartPipe() {
     pipe_ = pipe;  // before it starts: what it tells from then on counts
   }
   if (pipe->Start(kClientMayTake)) return true;
-  std::lock_guard lock(lock_);
-  pipe_ = nullptr;
-  LoseLinkLater(std::exchange(waiting_, {}));
+  {
+    std::lock_guard lock(lock_);
+    pipe_ = nullptr;
+    lost = TakeAllCallbacks();
+  }
+  // Somebody may have waited for the older attempt.
+  LoseLinkLater(old && !was_up, std::move(lost));
   return false;
 }
 
@@ -140,23 +141,22 @@ void PelmoConnector::OnConnected(BaseNamedPipe& pipe, uint32_t result) {
     FailPendingRequests(pipe);
     return;
   }
+  {
+    std::lock_guard lock(lock_);
+    is_up_ = true;
+  }
   // What receivers send now goes out before what has been waiting.
-  ForEachReceiver([](PelmoReceiver& receiver) { receiver.OnConnected(); });
+  receivers_.Tell([](PelmoReceiver& receiver) { receiver.OnConnected(); });
   SendWaiting(pipe);
 }
 
 void PelmoConnector::SendWaiting(BaseNamedPipe& pipe) {
-  Requests waiting, refused;
+  std::vector<Request> refused;
   {
     std::lock_guard lock(lock_);
     if (&pipe != pipe_.get()) return;  // they wait for the next one
-    waiting.swap(waiting_);
-    for (Request& request : waiting) {
-      if (!pipe.SendData(std::move(request.text))) {
-        refused.push_back(std::move(request));
-      } else if (request.callback) {
-        awaiting_.push_back(std::move(request));
-      }
+    for (Request& request : std::exchange(waiting_, {})) {
+      if (!SendOver(pipe, request)) refused.push_back(std::move(request));
     }
   }
   for (const Request& request : refused) {
@@ -168,42 +168,63 @@ void PelmoConnector::SendWaiting(BaseNamedPipe& pipe) {
 
 void PelmoConnector::OnBroken(BaseNamedPipe& pipe, uint32_t error) {
   ORVA_LOG(kTrace, "[PelmoConnector][OnBroken]pipe {} broken result {}", pipe.GetName(), error);
-  FailPendingRequests(pipe);
+  bool client_started;
+  {
+    std::lock_guard lock(lock_);
+    client_started = client_started_;
+  }
+  // The next client may have called before the end of the last one was seen.
+  if (FailPendingRequests(pipe) && client_started) BeginLink(false);
 }
 
 /// From here on there is no pipe: the next message begins a new link, also one that is sent from
 /// one of the calls below.
-void PelmoConnector::FailPendingRequests(const BaseNamedPipe& pipe) {
+bool PelmoConnector::FailPendingRequests(const BaseNamedPipe& pipe) {
   std::shared_ptr<BaseNamedPipe> broken;
-  Requests lost;
+  std::vector<ReplyCallback> lost;
   {
     std::lock_guard lock(lock_);
-    if (&pipe != pipe_.get()) return;
+    if (&pipe != pipe_.get()) return false;
     broken = std::exchange(pipe_, nullptr);
-    lost.swap(waiting_);
-    std::move(awaiting_.begin(), awaiting_.end(), std::back_inserter(lost));
-    awaiting_.clear();
+    is_up_ = false;
+    lost = TakeAllCallbacks();
   }
   broken->Stop();
-  ForEachReceiver([](PelmoReceiver& receiver) { receiver.OnDisconnected(); });
-  LoseLink(lost);
+  LoseLink(true, lost);
+  return true;
 }
 
-void PelmoConnector::LoseLink(const Requests& requests) {
-  for (const Request& request : requests) {
-    if (request.callback) request.callback(kConnectorLinkLost, nullptr);
+/// Of those who wait for the link, and for answers. Under the lock.
+std::vector<PelmoConnector::ReplyCallback> PelmoConnector::TakeAllCallbacks() {
+  std::vector<ReplyCallback> callbacks;
+  for (Request& request : std::exchange(waiting_, {})) {
+    if (request.callback) callbacks.push_back(std::move(request.callback));
   }
+  std::ranges::move(awaiting_.TakeAll(), std::back_inserter(callbacks));
+  return callbacks;
 }
 
-void PelmoConnector::LoseLinkLater(Requests requests) {
-  if (requests.empty()) return;
+void PelmoConnector::LoseLink(bool tell_receivers, const std::vector<ReplyCallback>& callbacks) {
+  if (tell_receivers) {
+    receivers_.Tell([](PelmoReceiver& receiver) { receiver.OnDisconnected(); });
+  }
+  for (const ReplyCallback& callback : callbacks) callback(kConnectorLinkLost, nullptr);
+}
+
+/// On the host's thread.
+void PelmoConnector::LoseLinkLater(bool tell_receivers, std::vector<ReplyCallback> callbacks) {
+  if (!tell_receivers && callbacks.empty()) return;
   Async_task_mgr::Instance().PostMainThreadTask(
-      [requests = std::move(requests)] { LoseLink(requests); });
+      [=, this, callbacks = std::move(callbacks)] { LoseLink(tell_receivers, callbacks); });
 }
 
 void PelmoConnector::OnWndMsg(const platform::WindowMessage& message) {
   if (message.number != kClientStartedMessage) return;
   ORVA_LOG(kTrace, "[PelmoConnector]receive pelmo launched notify");
+  {
+    std::lock_guard lock(lock_);
+    client_started_ = true;
+  }
   if (!ConnectToPelmo()) {
     ORVA_LOG(kError, "[PelmoConnector]try connect to pelmo failed when pelmo launched");
   }
@@ -214,14 +235,9 @@ void PelmoConnector::Stop() {
   {
     std::scoped_lock lock(start_lock_, lock_);
     stopped_ = true;
-    pipe = pipe_;
+    pipe.swap(pipe_);  // what it still tells counts no more
   }
-  if (pipe) {
-    pipe->Stop();
-    pipe->BrokenSignal().DisconnectAll();
-    pipe->ConnectedSignal().DisconnectAll();
-    pipe->DataSignal().DisconnectAll();
-  }
+  if (pipe) pipe->Stop();
   Destroy();
 }
 
@@ -250,13 +266,16 @@ PelmoConnectorResult PelmoConnector::Send(PlatformSDKProtocol& message, ReplyCal
     waiting_.push_back(std::move(request));
     return kConnectorOk;
   }
-  if (!pipe_->SendData(std::move(request.text))) {
-    ORVA_LOG(kError, "[PelmoConnector][SendData]pipe {} send cmd {} failed", pipe_->GetName(),
-             message.cmd);
-    return kConnectorSendFailed;
-  }
-  if (request.callback) awaiting_.push_back(std::move(request));
-  return kConnectorOk;
+  if (SendOver(*pipe_, request)) return kConnectorOk;
+  return ORVA_FAIL(kConnectorSendFailed, "[PelmoConnector][SendData]pipe {} send cmd {} failed",
+                   pipe_->GetName(), message.cmd);
+}
+
+bool PelmoConnector::SendOver(BaseNamedPipe& pipe, Request& request) {
+  if (request.callback) awaiting_.Add(request.seq_id, request.callback);
+  if (pipe.SendData(std::move(request.text))) return true;
+  awaiting_.Take(request.seq_id);
+  return false;
 }
 
 void PelmoConnector::OnReceived(BaseNamedPipe& pipe, const std::string& package) {
@@ -274,21 +293,10 @@ void PelmoConnector::OnReceived(BaseNamedPipe& pipe, const std::string& package)
     return;
   }
   if (message->seq_id == 0) {
-    ForEachReceiver([&](PelmoReceiver& receiver) { receiver.OnServerPush(message); });
-    return;
+    receivers_.Tell([&](PelmoReceiver& receiver) { receiver.OnServerPush(message); });
+  } else if (auto callback = awaiting_.Take(message->seq_id)) {
+    (*callback)(kConnectorOk, message);
   }
-
-  Request answered;
-  {
-    std::lock_guard lock(lock_);
-    auto found = std::find_if(awaiting_.begin(), awaiting_.end(), [&](const Request& request) {
-      return request.seq_id == message->seq_id;
-    });
-    if (found == awaiting_.end()) return;
-    answered = std::move(*found);
-    awaiting_.erase(found);
-  }
-  answered.callback(kConnectorOk, message);
 }
 
 }  // namespace pelmo

@@ -12,8 +12,11 @@
 #include <string>
 #include <vector>
 
+#include "base/listeners.h"
+#include "base/pending_calls.h"
 #include "link/base_named_pipe.h"
 #include "link/platform_protocol.h"
+#include "platform/thread.h"
 #include "tasks/wnd_msg_receiver.h"
 
 namespace pelmo {
@@ -51,10 +54,11 @@ class PelmoConnector final : public WndMsgReceiver {
   /// Only the first game counts.
   void SetGame(uint64_t game_id, bool dev_mode);
   /// Receivers are told in the order in which they were added, while they exist.
-  void AddReceiver(std::weak_ptr<PelmoReceiver> receiver);
+  void AddReceiver(const std::shared_ptr<PelmoReceiver>& receiver) { receivers_.Add(receiver); }
 
   /// Begins a link, also in place of one that is still coming up. True when there is one, or when
-  /// the client has been told.
+  /// the client has been told: then receivers will hear how it went. On the host's thread they
+  /// first hear of the end of an earlier link, if they have not yet.
   bool ConnectToPelmo();
   bool IsConnected() const;
 
@@ -73,7 +77,6 @@ class PelmoConnector final : public WndMsgReceiver {
     std::string text;
     ReplyCallback callback;
   };
-  using Requests = std::vector<Request>;
 
   PelmoConnector();
   void OnWndMsg(const platform::WindowMessage& message) override;
@@ -85,24 +88,30 @@ class PelmoConnector final : public WndMsgReceiver {
   bool HasPipe(bool connected) const;
   bool BeginLink(bool anew);
   bool StartPipe();
-  void SendWaiting(BaseNamedPipe& pipe);
   PelmoConnectorResult Send(PlatformSDKProtocol& message, ReplyCallback callback);
-  bool IsCurrent(const BaseNamedPipe& pipe) const;
-  void FailPendingRequests(const BaseNamedPipe& pipe);
-  static void LoseLink(const Requests& requests);
-  static void LoseLinkLater(Requests requests);  // on the host's thread
-  void ForEachReceiver(const std::function<void(PelmoReceiver&)>& call);
+  bool SendOver(BaseNamedPipe& pipe, Request& request);
+  void SendWaiting(BaseNamedPipe& pipe);
 
+  bool IsCurrent(const BaseNamedPipe& pipe) const;
+  bool FailPendingRequests(const BaseNamedPipe& pipe);
+  std::vector<ReplyCallback> TakeAllCallbacks();
+  void LoseLink(bool tell_receivers, const std::vector<ReplyCallback>& callbacks);
+  void LoseLinkLater(bool tell_receivers, std::vector<ReplyCallback> callbacks);
+
+  const uint32_t host_thread_ = platform::CurrentThreadId();
   std::mutex start_lock_;    // one link is begun at a time; taken before the next
   mutable std::mutex lock_;  // never held over a call to somebody else
   uint64_t game_id_ = 0;
   bool dev_mode_ = false;
   bool stopped_ = false;
   std::shared_ptr<BaseNamedPipe> pipe_;
-  Requests waiting_;   // for the link
-  Requests awaiting_;  // their answers
-  std::vector<std::weak_ptr<PelmoReceiver>> receivers_;
+  bool is_up_ = false;            // as receivers know it
+  bool client_started_ = false;   // since the pipe was begun
+  std::vector<Request> waiting_;  // for the link
   uint64_t next_seq_id_ = 1;
+
+  PendingCalls<ReplyCallback> awaiting_;  // answers
+  Listeners<PelmoReceiver> receivers_;
 };
 
 }  // namespace pelmo

@@ -71,7 +71,8 @@ TEST_F(ConnectorTest, AsksAndListens) {
   EXPECT_FALSE(client.Heard("disorder"));
 
   client.Say(R"({"length": 131073})");
-  EXPECT_TRUE(Told("up push5 push6 down ")) << receiver_->events;
+  // The link may be up again already: the client has just said that it started.
+  EXPECT_TRUE(PumpUntil([&] { return receiver_->events.starts_with("up push5 push6 down "); }));
   Ask();
   EXPECT_TRUE(Answered("Ada Ada Ada ")) << "a new link comes up: " << answers_;
 }

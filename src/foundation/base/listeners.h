@@ -28,10 +28,10 @@ class Listeners {
     Forget(listener);
   }
 
-  /// Calls `tell` with each of them. No lock is held meanwhile: they may add and remove others.
-  template <typename Tell>
-  void Tell(Tell&& tell) const {
-    for (const std::shared_ptr<Listener>& listener : All()) tell(*listener);
+  /// Calls `call` with each of them. No lock is held meanwhile: they may add and remove others.
+  template <typename Call>
+  void Tell(Call&& call) const {
+    for (const std::shared_ptr<Listener>& listener : All()) call(*listener);
   }
 
  private:

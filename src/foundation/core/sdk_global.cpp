@@ -28,29 +28,6 @@ void OrvaSDKGlobal::SetPlatformSystemState(uint32_t state) {
   platform_state_ = state;
 }
 
-void OrvaSDKGlobal::SetGameProcess(OrvaGameID game_id, std::vector<uint32_t> processes) {
-  std::lock_guard guard(lock_);
-  if (processes.empty()) {
-    game_processes_.erase(game_id);
-  } else {
-    game_processes_[game_id] = std::move(processes);
-  }
-}
-
-bool OrvaSDKGlobal::GetGameProcess(OrvaGameID game_id, std::vector<uint32_t>* processes) const {
-  if (processes == nullptr) return false;
-  bool known = false;
-  {
-    std::lock_guard guard(lock_);
-    auto game = game_processes_.find(game_id);
-    known = game != game_processes_.end();
-    if (known) *processes = game->second;
-  }
-  ORVA_LOG(known ? kTrace : kError, "[OrvaSDKGlobal]GetGameProcess, game_id = [{}], {}", game_id,
-           known);
-  return known;
-}
-
 void OrvaSDKGlobal::SetStorageSwitches(OrvaGameID game_id, StorageSwitches switches) {
   std::lock_guard lock(lock_);
   storage_switches_[game_id] = switches;

@@ -11,7 +11,6 @@
 #include <mutex>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "orva/id.h"
 
@@ -43,10 +42,6 @@ class OrvaSDKGlobal {
   bool IsMocMode() const { return moc_mode_; }
   bool IsPlatformOffline() const { return platform_state_ == kPlatformOffline; }
 
-  /// The processes of a game, as the platform side knows them. An empty list forgets the game.
-  void SetGameProcess(OrvaGameID game_id, std::vector<uint32_t> processes);
-  bool GetGameProcess(OrvaGameID game_id, std::vector<uint32_t>* processes) const;
-
   void SetStorageSwitches(OrvaGameID game_id, StorageSwitches switches);
   StorageSwitches GetStorageSwitches(OrvaGameID game_id) const;
 
@@ -57,7 +52,6 @@ class OrvaSDKGlobal {
   std::atomic<uint32_t> platform_state_ = kPlatformOnline;
 
   mutable std::mutex lock_;
-  std::map<OrvaGameID, std::vector<uint32_t>> game_processes_;
   std::map<OrvaGameID, StorageSwitches> storage_switches_;
 };
 

@@ -18,16 +18,6 @@ using CoreFiles = platform::FolderTest;
 
 OrvaSDKGlobal& Global() { return OrvaSDKGlobal::Instance(); }
 
-TEST(OrvaSDKGlobal, KeepsTheProcessesOfAGame) {
-  std::vector<uint32_t> processes = {1};
-  EXPECT_FALSE(Global().GetGameProcess(5, &processes));
-  Global().SetGameProcess(5, {10, 11});
-  EXPECT_TRUE(Global().GetGameProcess(5, &processes));
-  EXPECT_EQ(processes, (std::vector<uint32_t>{10, 11}));
-  Global().SetGameProcess(5, {});
-  EXPECT_FALSE(Global().GetGameProcess(5, &processes));
-}
-
 TEST(CommonInfo, KeepsEachKindApartAndRefusesEmptyTexts) {
   CommonInfo& info = CommonInfo::Instance();
   info.SetLongValue(LongKey::kGame, 8);

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/clock.h"
 #include "platform/socket.h"
 
 namespace pelmo::platform {
@@ -25,8 +26,9 @@ class MessagePipe::Impl {
       : name_(std::move(name)), direction_(direction), buffer_size_(buffer_size) {}
   ~Impl() { Disconnect(); }
 
+  /// Unless it does already. False (last error) when the name is taken.
   bool StartListening() {
-    listener_ = Listen(name_, 1);
+    if (!listener_) listener_ = Listen(name_, 1);
     return static_cast<bool>(listener_);
   }
 
@@ -43,9 +45,11 @@ class MessagePipe::Impl {
   }
 
   uint32_t WaitForClient(std::stop_token stop, std::chrono::milliseconds limit) {
+    const uint64_t end =
+        limit == kForever ? SocketWait::kNever : TickCount() + static_cast<uint64_t>(limit.count());
     while (!connection_) {
-      if (!listener_ && !StartListening()) return LastError();
-      if (uint32_t error = read_wait_.Wait(listener_, POLLIN, stop, limit)) return error;
+      if (!StartListening()) return LastError();
+      if (uint32_t error = read_wait_.Wait(listener_, POLLIN, stop, end)) return error;
       AcceptClient();
     }
     return kNoError;
@@ -57,15 +61,14 @@ class MessagePipe::Impl {
     for (;;) {
       std::vector<const Descriptor*> listeners;
       for (MessagePipe* pipe : pipes) {
-        if (!pipe->impl_->listener_) return kInvalidHandle;
+        if (!pipe->impl_->StartListening()) return LastError();
         listeners.push_back(&pipe->impl_->listener_);
       }
-      uint32_t error = wait.WaitForAny(listeners, POLLIN, stop, kForever, taken);
+      uint32_t error = wait.WaitForAny(listeners, POLLIN, stop, SocketWait::kNever, taken);
       if (error != kNoError) return error;
       Impl& chosen = *pipes[*taken]->impl_;
       chosen.AcceptClient();
       if (chosen.connection_) return kNoError;
-      chosen.StartListening();
     }
   }
 
@@ -105,8 +108,10 @@ class MessagePipe::Impl {
 
   void Disconnect() {
     // Also where a child process of the host holds a copy.
-    if (connection_) shutdown(connection_.get(), SHUT_RDWR);
-    connection_.Close();
+    for (Descriptor* socket : {&connection_, &listener_}) {
+      if (*socket) shutdown(socket->get(), SHUT_RDWR);
+      socket->Close();
+    }
   }
   uint32_t PeerProcessId() const { return connection_ ? PeerProcess(connection_) : 0; }
 
@@ -114,7 +119,7 @@ class MessagePipe::Impl {
   /// Lets the caller in and refuses the next ones. Nobody is in when it was a foreign user.
   void AcceptClient() {
     shutdown(listener_.get(), SHUT_RDWR);
-    Adopt(Accept(listener_));
+    Adopt(Accept(listener_).value_or(Descriptor()));
     listener_.Close();
   }
 

@@ -42,7 +42,7 @@ class MessagePipe {
   /// For a listening end: 0 once a client is there, `kTimeout` when none came.
   uint32_t WaitForClient(std::stop_token stop, std::chrono::milliseconds limit = kForever);
   /// The same for several ends of which a client will take one. `taken` receives its place; the
-  /// others go on listening.
+  /// others go on listening until they are disconnected.
   static uint32_t WaitForAnyClient(std::span<MessagePipe* const> pipes, std::stop_token stop,
                                    size_t* taken);
 
@@ -60,7 +60,7 @@ class MessagePipe {
   /// The same, but never waits: `kPipeBusy` when the peer is slow.
   uint32_t TryWrite(std::span<const std::byte> message);
 
-  /// Puts the client off; the pipe can then wait for the next one.
+  /// Puts the client off, and whoever would come next until the pipe waits again.
   void Disconnect();
 
   /// The process number of the partner; 0 without one.

@@ -4,7 +4,9 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <cstddef>
 #include <cstring>
 #include <optional>
@@ -93,12 +95,13 @@ Descriptor Connect(const std::string& name) {
   return IsOwnUser(socket) ? std::move(socket) : Fail(kAccessDenied);
 }
 
-Descriptor Accept(const Descriptor& listener) {
-  for (;;) {
-    Descriptor socket(accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
-    if (!socket && (errno == EINTR || errno == ECONNABORTED)) continue;
-    if (!socket || IsOwnUser(socket)) return socket;
-  }
+std::optional<Descriptor> Accept(const Descriptor& listener) {
+  Descriptor socket;
+  do {
+    socket = Descriptor(accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
+  } while (!socket && errno == EINTR);
+  if (!socket) return std::nullopt;
+  return IsOwnUser(socket) ? std::move(socket) : Descriptor();
 }
 
 ssize_t Receive(int socket, std::span<std::byte> buffer, int flags) {
@@ -130,35 +133,32 @@ uint32_t PeerProcess(const Descriptor& socket) {
   return peer ? static_cast<uint32_t>(peer->pid) : 0;
 }
 
-SocketWait::SocketWait() : wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
-
 uint32_t SocketWait::Wait(const Descriptor& socket, short events, std::stop_token stop,
-                          std::chrono::milliseconds limit) {
-  pollfd descriptors[] = {{wake_.get(), POLLIN, 0}, {socket.get(), events, 0}};
-  return Poll(descriptors, std::move(stop), limit);
+                          uint64_t end) {
+  pollfd descriptors[] = {{}, {socket.get(), events, 0}};
+  return Poll(descriptors, std::move(stop), end);
 }
 
 uint32_t SocketWait::WaitForAny(std::span<const Descriptor* const> sockets, short events,
-                                std::stop_token stop, std::chrono::milliseconds limit,
-                                size_t* ready) {
-  std::vector<pollfd> descriptors = {{wake_.get(), POLLIN, 0}};
+                                std::stop_token stop, uint64_t end, size_t* ready) {
+  std::vector<pollfd> descriptors(1);
   for (const Descriptor* socket : sockets) descriptors.push_back({socket->get(), events, 0});
-  if (uint32_t error = Poll(descriptors, std::move(stop), limit)) return error;
+  if (uint32_t error = Poll(descriptors, std::move(stop), end)) return error;
   *ready = 0;
   while (descriptors[*ready + 1].revents == 0) ++*ready;
   return kNoError;
 }
 
-/// The first descriptor is our own.
-uint32_t SocketWait::Poll(std::span<pollfd> descriptors, std::stop_token stop,
-                          std::chrono::milliseconds limit) {
+/// The first place is for our own descriptor.
+uint32_t SocketWait::Poll(std::span<pollfd> descriptors, std::stop_token stop, uint64_t end) {
+  if (!wake_) wake_ = Descriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
   if (!wake_) return kTooManyFiles;
+  descriptors[0] = {wake_.get(), POLLIN, 0};
   std::stop_callback on_stop(stop, [this] { eventfd_write(wake_.get(), 1); });
-  const uint64_t end = TickCount() + static_cast<uint64_t>(limit.count());
   while (!stop.stop_requested()) {
-    const uint64_t now = TickCount();
-    const int left = limit == kForever ? -1 : static_cast<int>(end > now ? end - now : 0);
-    const int count = poll(descriptors.data(), descriptors.size(), left);
+    const uint64_t left = end - std::min(end, TickCount());
+    const int limit = end == kNever ? -1 : static_cast<int>(std::min<uint64_t>(left, INT_MAX));
+    const int count = poll(descriptors.data(), descriptors.size(), limit);
     if (count == 0) return kTimeout;
     if (count < 0 && errno != EINTR) return ErrorFromErrno(errno);
     if (count < 0) continue;

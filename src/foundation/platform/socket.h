@@ -4,9 +4,9 @@
 #include <poll.h>
 #include <sys/socket.h>
 
-#include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <stop_token>
 #include <string>
@@ -41,8 +41,9 @@ class Descriptor {
 Descriptor Listen(const std::string& name, int callers);
 /// Invalid with last error `kFileNotFound` when nobody listens, `kPipeBusy` when others wait.
 Descriptor Connect(const std::string& name);
-/// A caller of the same user, if one waits; others are put off.
-Descriptor Accept(const Descriptor& listener);
+/// The next caller; nothing when none waits. One of another user is put off, and the answer is
+/// closed.
+std::optional<Descriptor> Accept(const Descriptor& listener);
 
 /// One message: its whole size, also when the buffer holds less; 0 at the end; -1 (`errno`). Does
 /// not wait.
@@ -56,20 +57,18 @@ uint32_t PeerProcess(const Descriptor& socket);
 /// Waits for sockets, for one thread at a time.
 class SocketWait {
  public:
-  SocketWait();
-  static constexpr std::chrono::milliseconds kForever{-1};
+  static constexpr uint64_t kNever = UINT64_MAX;
 
   /// `kNoError` when the socket is ready for one of the `events` or broken; `kOperationAborted`
-  /// when `stop` came first, `kTimeout` when nothing did.
+  /// when `stop` came first, `kTimeout` when it is `end` on the clock of `TickCount`.
   uint32_t Wait(const Descriptor& socket, short events, std::stop_token stop,
-                std::chrono::milliseconds limit = kForever);
+                uint64_t end = kNever);
   /// The same for any of several. `ready` receives the first one's place.
   uint32_t WaitForAny(std::span<const Descriptor* const> sockets, short events,
-                      std::stop_token stop, std::chrono::milliseconds limit, size_t* ready);
+                      std::stop_token stop, uint64_t end, size_t* ready);
 
  private:
-  uint32_t Poll(std::span<pollfd> descriptors, std::stop_token stop,
-                std::chrono::milliseconds limit);
+  uint32_t Poll(std::span<pollfd> descriptors, std::stop_token stop, uint64_t end);
 
   Descriptor wake_;
 };

@@ -1,17 +1,65 @@
 #include "platform/window.h"
 
+#include <sys/epoll.h>
+
+#include <atomic>
 #include <cerrno>
 #include <cstring>
+#include <iterator>
 #include <mutex>
+#include <thread>
 
 #include "platform/clock.h"
 #include "platform/error.h"
 #include "platform/socket.h"
+#include "platform/thread.h"
 
 namespace pelmo::platform {
 namespace {
 
-constexpr int kMostInOnePass = 100;  // messages of one caller
+// Whoever calls or sends without end does not get all of the host's time.
+constexpr int kMostCallersInOnePass = 20;
+constexpr int kMostMessagesInOnePass = 100;  // of one caller
+
+/// Counts what arrives at the windows of this process. A thread waits for all their sockets, so
+/// that a frame in which nothing has arrived costs no system call.
+class Arrivals {
+ public:
+  static Arrivals& Instance() {
+    static Arrivals& arrivals = *new Arrivals;
+    return arrivals;
+  }
+
+  void Add() { ++count_; }
+  /// The same as before when nothing has arrived since.
+  uint64_t Count() { return is_blind_ ? ++count_ : count_.load(); }
+
+  /// Until the socket is closed.
+  void Watch(const Descriptor& socket) {
+    epoll_event readable{.events = EPOLLIN | EPOLLET, .data = {}};
+    if (epoll_ctl(sockets_.get(), EPOLL_CTL_ADD, socket.get(), &readable) != 0) is_blind_ = true;
+  }
+
+ private:
+  Arrivals() {
+    if (!thread_.Start([this] { Wait(); })) is_blind_ = true;
+  }
+
+  void Wait() {
+    epoll_event events[16];
+    while (epoll_wait(sockets_.get(), events, std::size(events), -1) >= 0 || errno == EINTR) {
+      Add();
+      // Strangers who call without end cost little.
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    is_blind_ = true;
+  }
+
+  const Descriptor sockets_{epoll_create1(EPOLL_CLOEXEC)};
+  std::atomic<uint64_t> count_ = 0;
+  std::atomic<bool> is_blind_ = false;  // everything may have arrived
+  Thread thread_;
+};
 
 enum Kind : uint32_t { kSent = 0, kPosted = 1 };
 
@@ -41,15 +89,20 @@ bool SendPacket(int socket, Kind kind, const WindowMessage& message) {
 class MessageWindow::Impl {
  public:
   Impl(Descriptor listener, Handler handler)
-      : listener_(std::move(listener)), handler_(std::move(handler)) {}
-
-  void Post(const WindowMessage& message) {
-    std::lock_guard lock(mutex_);
-    posted_.push_back(message);
+      : listener_(std::move(listener)), handler_(std::move(handler)) {
+    Arrivals::Instance().Watch(listener_);
   }
 
-  /// Also runs inside a handler, and while the window goes away.
-  void Dispatch() {
+  void Post(const WindowMessage& message) {
+    {
+      std::lock_guard lock(mutex_);
+      posted_.push_back(message);
+    }
+    Arrivals::Instance().Add();
+  }
+
+  /// Answers whether all is done. Also runs inside a handler, and while the window goes away.
+  bool Dispatch() {
     std::vector<WindowMessage> posted;
     {
       std::lock_guard lock(mutex_);
@@ -57,17 +110,10 @@ class MessageWindow::Impl {
     }
     for (const WindowMessage& message : posted) Handle(message);
 
-    while (!closed_) {
-      Descriptor caller = Accept(listener_);
-      if (!caller) break;
-      callers_.push_back(std::make_shared<Descriptor>(std::move(caller)));
-    }
-    for (const auto& caller : std::vector(callers_)) {
-      // Whoever sends without end does not get all of the host's time.
-      for (int i = 0; i < kMostInOnePass && !closed_ && *caller && ReceiveFrom(*caller); ++i) {
-      }
-    }
+    bool all_done = LetCallersIn();
+    for (const auto& caller : std::vector(callers_)) all_done &= ReceiveFrom(*caller);
     std::erase_if(callers_, [](const auto& caller) { return !*caller; });
+    return all_done;
   }
 
   void Close() {
@@ -78,11 +124,31 @@ class MessageWindow::Impl {
 
   bool closed() const { return closed_; }
 
+  static thread_local std::vector<std::shared_ptr<Impl>> of_this_thread;
+
  private:
   uint64_t Handle(const WindowMessage& message) { return closed_ ? 0 : handler_(message); }
 
-  /// One message. False when none is there, or when the caller is gone.
+  bool LetCallersIn() {
+    for (int i = 0; i < kMostCallersInOnePass && !closed_; ++i) {
+      std::optional<Descriptor> caller = Accept(listener_);
+      if (!caller) return errno == EAGAIN;
+      if (!*caller) continue;
+      Arrivals::Instance().Watch(*caller);
+      callers_.push_back(std::make_shared<Descriptor>(std::move(*caller)));
+    }
+    return closed_;
+  }
+
   bool ReceiveFrom(Descriptor& caller) {
+    for (int i = 0; i < kMostMessagesInOnePass; ++i) {
+      if (closed_ || !caller || !ReceiveOneFrom(caller)) return true;
+    }
+    return false;
+  }
+
+  /// False when none is there, or when the caller is gone.
+  bool ReceiveOneFrom(Descriptor& caller) {
     const ssize_t length = Receive(caller.get(), {}, MSG_PEEK);
     if (length < 0 && (errno == EAGAIN || errno == EWOULDBLOCK)) return false;
     PacketHead head;
@@ -107,21 +173,14 @@ class MessageWindow::Impl {
   std::vector<WindowMessage> posted_;
 };
 
-namespace {
-
-thread_local std::vector<std::function<bool()>> window_steps;  // of the calling thread's windows
-
-}  // namespace
+thread_local std::vector<std::shared_ptr<MessageWindow::Impl>> MessageWindow::Impl::of_this_thread;
 
 std::unique_ptr<MessageWindow> MessageWindow::Create(std::string_view window_class,
                                                      std::string_view title, Handler handler) {
   Descriptor listener = Listen(SocketName(window_class, title), SOMAXCONN);
   if (!listener) return nullptr;
   auto impl = std::make_shared<Impl>(std::move(listener), std::move(handler));
-  window_steps.push_back([impl] {
-    if (!impl->closed()) impl->Dispatch();
-    return !impl->closed();
-  });
+  Impl::of_this_thread.push_back(impl);
   return std::unique_ptr<MessageWindow>(new MessageWindow(std::move(impl)));
 }
 
@@ -133,10 +192,15 @@ void MessageWindow::Post(uint32_t number, uint64_t first, uint64_t second) {
 }
 
 void DispatchWindowMessages() {
-  if (window_steps.empty()) return;
-  bool all_open = true;
-  for (const auto& step : std::vector(window_steps)) all_open &= step();
-  if (!all_open) std::erase_if(window_steps, [](const auto& step) { return !step(); });
+  auto& windows = MessageWindow::Impl::of_this_thread;
+  thread_local uint64_t handled = 0;
+  const uint64_t count = windows.empty() ? handled : Arrivals::Instance().Count();
+  if (count == handled) return;
+  bool all_done = true;
+  for (const auto& window : std::vector(windows))
+    all_done &= window->closed() || window->Dispatch();
+  std::erase_if(windows, [](const auto& window) { return window->closed(); });
+  if (all_done) handled = count;
 }
 
 std::optional<WindowPeer> WindowPeer::Find(std::string_view window_class, std::string_view title) {
