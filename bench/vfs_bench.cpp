@@ -25,6 +25,7 @@ using pelmo::platform::File;
 constexpr uint32_t kNames = 20'000;
 constexpr uint32_t kFileSize = 32 << 20;
 constexpr int kAppended = 500;  // in one run
+constexpr uint32_t kCopied = 5'000;
 
 const PackageParameters kUsual;
 
@@ -116,6 +117,24 @@ std::function<void()> Appending(VFSHelper& vfs, uint32_t root) {
   };
 }
 
+/// Small files out of a package into `folders` new folders.
+std::function<void()> Copying(VFSHelper& vfs, uint32_t folders) {
+  const std::string name = fmt::format("from_{}.vfs", folders);
+  const uint32_t root = vfs.CreateVFSFile(Wide(name.c_str()).c_str(), &kUsual, u"from");
+  for (uint32_t i = 0; i < kCopied; ++i) {
+    const std::u16string path =
+        pelmo::platform::ToWide(fmt::format("part{}\\file_{}", i % folders, i));
+    Check(vfs.CreateFile(root, path.c_str(), false, 0, 0) &&
+              vfs.AppendFile(root, path.c_str(), "text", 4),
+          "a small file");
+  }
+  const uint32_t target = vfs.Mount(folder.u16string().c_str(), u"to", nullptr, 0, false);
+  return [&vfs, root, target, next = 0]() mutable {
+    const std::u16string path = pelmo::platform::ToWide(fmt::format("copy_{}", next++));
+    Check(vfs.CopyFiles(root, u"\\", target, path.c_str(), nullptr), "copying");
+  };
+}
+
 void MakeFiles(const std::string& text) {
   std::string packed(compressBound(kFileSize), '\0');
   uLongf packed_size = packed.size();
@@ -188,6 +207,13 @@ void CompareSizes() {
   PrintHead("appending a file", "to 20 files");
   Compare("to 20,000 files", Unit::kNanosecondsEach, kAppended, Appending(vfs, many),
           Appending(vfs, few));
+
+  VFSHelper one, other;
+  one.Init(0);
+  other.Init(0);
+  PrintHead("copying a small file to disk", "into 50 folders");
+  Compare("into one folder of 5,000 files", Unit::kNanosecondsEach, kCopied, Copying(one, 1),
+          Copying(other, 50), 3);
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 // Archives as programs use them: packed by the command, mounted by a host, changed while others
 // read, and left behind by writers that died at any point of their work.
+#include <dirent.h>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -13,6 +15,7 @@
 
 #include "codec/byte_reader.h"
 #include "package/error.h"
+#include "package/old_package_testing.h"
 #include "package/path.h"
 #include "package/pool.h"
 #include "platform/file.h"
@@ -127,6 +130,18 @@ extern "C" int unlink(const char* path) noexcept {
   Step();
   fate.files.erase(path);
   return static_cast<int>(syscall(SYS_unlink, path));
+}
+
+namespace {
+
+int folders_read = 0;
+
+}  // namespace
+
+extern "C" DIR* opendir(const char* path) {
+  static const auto real = reinterpret_cast<DIR* (*)(const char*)>(dlsym(RTLD_NEXT, "opendir"));
+  ++folders_read;
+  return real(path);
 }
 
 // Its processes start threads, which the thread sanitizer takes for a mistake.
@@ -334,6 +349,7 @@ TEST_F(ArchivesTest, AreLeftAloneByACommandThatFails) {
   Write("clash/sub/f", "f");
   std::filesystem::copy(Path("clash/sub/f"), Path("clash/sub/F"));
   Write("elsewhere/f", "untouched");
+  Write("ui.vfs.new", "untouched");
   std::filesystem::create_directory(Path("linked"));
   std::filesystem::create_directory_symlink(Path("elsewhere"), Path("linked/sub"));
   const std::string command = "cd " + folder_ + " && " ORVA_VFS " ";
@@ -350,8 +366,11 @@ TEST_F(ArchivesTest, AreLeftAloneByACommandThatFails) {
     int status;
     std::string_view text;
   } cases[] = {
-      {"list", 2, "usage: "},
-      {"pack ui ui.vfs --filter zip", 2, "usage: "},
+      {"pack --help", 0, "usage: "},
+      {"lost", 2, "there is no command \"lost\""},
+      {"list", 2, "list takes FILE"},
+      {"list ui.vfs --kye secret", 2, "there is no option --kye"},
+      {"pack ui ui.vfs --filter zip", 2, "there is no filter \"zip\""},
       {"list missing.vfs", 1, "missing.vfs: it does not exist"},
       {"list ui/sub/f", 1, "a file is cut short"},
       {"list ui.vfs", 1, "the key is wrong"},
@@ -359,6 +378,8 @@ TEST_F(ArchivesTest, AreLeftAloneByACommandThatFails) {
       {"pack . ui.vfs", 1, "the package would contain itself"},
       {"extract ui.vfs linked --key secret", 1, "sub: a link stands here"},
       {"extract hostile.vfs out", 1, "..: a path cannot hold this name"},
+      {"extract ui.vfs out sub/g --key secret", 1, "sub/g: it does not exist"},
+      {"convert ui.vfs", 1, "the package does not have the old format"},
   };
   for (const auto& [arguments, status, text] : cases) {
     const Outcome outcome = Shell(command + arguments);
@@ -368,7 +389,90 @@ TEST_F(ArchivesTest, AreLeftAloneByACommandThatFails) {
   EXPECT_EQ(platform::ReadWholeFile(Path("elsewhere/f")), "untouched");
   EXPECT_EQ(Shell(command + "list ui.vfs --key secret").text,
             "         0  sub/\n         1  sub/f\n");
-  EXPECT_FALSE(std::filesystem::exists(Path("ui.vfs.new")));
+  EXPECT_EQ(platform::ReadWholeFile(Path("ui.vfs.new")), "untouched");
+}
+
+TEST_F(ArchivesTest, GiveWhatIsGoodInThem) {
+  std::minstd_rand random(5);
+  Write("ui/bad", RandomText(random, 9'000));
+  Write("ui/good", "new");
+  Write("ui/sub/good", "new");
+  const std::string command = "cd " + folder_ + " && " ORVA_VFS " ";
+  ASSERT_EQ(Shell(command + "pack ui ui.vfs").status, 0);
+  std::string bytes = *platform::ReadWholeFile(Path("ui.vfs"));
+  bytes.replace(4096 + kBlockHeadSize + 100, 4, "????");
+  Write("ui.vfs", bytes);
+  Write("out/bad", "old");
+  Write("out/GOOD", "old");
+
+  const Outcome outcome = Shell(command + "extract ui.vfs out");
+  EXPECT_EQ(outcome.status, 1);
+  EXPECT_THAT(outcome.text, testing::HasSubstr("orva-vfs: bad: the package is damaged"));
+  EXPECT_EQ(Shell("cd " + folder_ + "/out && grep -r . | sort").text,
+            "bad:old\ngood:new\nsub/good:new\n");
+  EXPECT_EQ(Shell(command + "extract ui.vfs one SUB/good").status, 0);
+  EXPECT_EQ(Shell("cd " + folder_ + "/one && grep -r .").text, "sub/good:new\n");
+}
+
+TEST_F(ArchivesTest, AreReplacedAsAWhole) {
+  std::minstd_rand random(7);
+  for (int i = 0; i < 20; ++i) Write(fmt::format("ui/{}", i), RandomText(random, 100'000));
+  Write("real.vfs", "old");
+  std::filesystem::permissions(Path("real.vfs"), std::filesystem::perms(0640));
+  std::filesystem::create_symlink("real.vfs", Path("ui.vfs"));
+  const std::string command = "cd " + folder_ + " && " ORVA_VFS " ";
+
+  EXPECT_THAT(Shell("cd " + folder_ +
+                    "; { " ORVA_VFS " pack ui ui.vfs --filter lzma & "
+                    "until ls -A | grep -q '~'; do :; done; kill $!; wait $!; echo $?; ls -A; }")
+                  .text,
+              testing::EndsWith("143\nreal.vfs\nui\nui.vfs\n"))
+      << "something was left behind";
+  EXPECT_EQ(platform::ReadWholeFile(Path("real.vfs")), "old");
+
+  ASSERT_EQ(Shell(command + "pack ui ui.vfs && " ORVA_VFS " pack ui again.vfs").status, 0);
+  EXPECT_EQ(Shell("stat -c '%a %F' " + Path("ui.vfs") + " " + Path("real.vfs")).text,
+            "777 symbolic link\n640 regular file\n");
+  std::string bytes = *platform::ReadWholeFile(Path("real.vfs"));
+  const std::string again = *platform::ReadWholeFile(Path("again.vfs"));
+  constexpr size_t kIdentity = 73, kIdentitySize = 16;
+  EXPECT_TRUE(bytes.replace(kIdentity, kIdentitySize, again, kIdentity, kIdentitySize) == again)
+      << "the same folder makes another package";
+}
+
+TEST_F(ArchivesTest, FollowTheSettingsBesideTheCommand) {
+  const OldPackage old{.entries = {{"\xCD\xBC.png", "picture", 7}}};
+  Write("old.vfs", old.Write());
+  Write("bin/orva.cfg", "[keys]\narchive = secret\n[system]\ncode_page = 936\n");
+  const std::string command = "cd " + folder_ + " && bin/orva-vfs ";
+  ASSERT_EQ(Shell("cp " ORVA_VFS " " + Path("bin")).text, "");
+  EXPECT_EQ(Shell(command + "convert old.vfs && bin/orva-vfs list old.vfs").text,
+            "         7  \u56fe.png\n");
+  Write("ui/f", "f");
+  EXPECT_EQ(Shell(command + "pack ui new.vfs").status, 0);
+  EXPECT_EQ(OrvaVfs("list " + Path("new.vfs")), 1);
+  EXPECT_EQ(OrvaVfs("list " + Path("new.vfs") + " --key secret"), 0);
+}
+
+TEST_F(ArchivesTest, AreCopiedWithOneLookAtEachFolder) {
+  VFSHelper vfs;
+  vfs.Init(0);
+  const PackageParameters parameters;
+  const uint32_t package = vfs.CreateVFSFile(ToWide(Path("a.vfs")).c_str(), &parameters, u"p");
+  for (int i = 0; i < 300; ++i) {
+    const std::u16string name = ToWide(fmt::format("File{}", i));
+    ASSERT_TRUE(vfs.CreateFile(package, name.c_str(), false, 0, 0) &&
+                vfs.AppendFile(package, name.c_str(), "new", 3));
+  }
+  Write("out/FILE7", "old");
+  const uint32_t out = vfs.Mount(ToWide(Path("out")).c_str(), u"out", nullptr, 0, false);
+  for (int times = 0; times < 2; ++times) {
+    folders_read = 0;
+    ASSERT_TRUE(vfs.CopyFiles(package, u"\\", out, u"\\", nullptr));
+    EXPECT_LT(folders_read, 5);
+    EXPECT_EQ(platform::ListFolder(Path("out"))->size(), 300u);
+    EXPECT_EQ(platform::ReadWholeFile(Path("out/file7")), "new");
+  }
 }
 
 TEST_F(ArchivesTest, LieInsideZipFilesAsWell) {
@@ -442,7 +546,7 @@ TEST_F(ArchivesTest, ChangeOnlyWhenNobodyReads) {
 }
 
 TEST_F(ArchivesTest, HoldTheOldOrTheNewWhereverAWriterDies) {
-  const std::string package = Path("a.vfs"), copy = Path("b.vfs");
+  const std::string package = Path("a.vfs"), copy = Path("b.vfs"), sibling = Path("b.old");
   ASSERT_TRUE(MakePackage(package));
   int deaths = 0, kept = 0;
   for (uint32_t seed = 1; seed <= 4; ++seed) {
@@ -460,6 +564,12 @@ TEST_F(ArchivesTest, HoldTheOldOrTheNewWhereverAWriterDies) {
       if (!DiesAt(step, death, seed * 1000 + step, [&] { return ChangePackage(copy, seed); }))
         break;
       ++deaths;
+      // A copy of the old state has its backups in the same place.
+      if (step % 4 == 0) {
+        ASSERT_TRUE(platform::ReplaceFile(sibling, old_bytes));
+        const bool changed = ChangePackage(sibling, seed);
+        ASSERT_EQ(ContentsOf(sibling), changed ? after : before) << place;
+      }
       // The one who repairs it may die as well.
       if (step % 3 == 0) {
         DiesAt(1 + random() % 20, death, step, [&] { return !ContentsOf(copy).empty(); });

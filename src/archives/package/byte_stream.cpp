@@ -57,7 +57,7 @@ ZipFailure FindInZip(const std::string& zip_path, const std::string& name, ZipEn
 
 bool VFS_IsZipEntryPath(std::u16string_view path) {
   size_t colon = path.rfind(u':');
-  return colon != path.npos && colon >= 2;
+  return colon != path.npos && colon >= 2 && platform::FileExists(path.substr(0, colon));
 }
 
 std::unique_ptr<VFS_IO> VFS_IO::OpenFile(std::u16string_view path, bool write,

@@ -12,7 +12,8 @@
 
 namespace pelmo::vfs {
 
-/// Whether the path names something inside a ZIP file: "D:\a\ui.zip:pkg.vfs".
+/// Whether the path names something inside a ZIP file: "D:\a\ui.zip:pkg.vfs". A folder may have a
+/// ":" in its name as well.
 bool VFS_IsZipEntryPath(std::u16string_view path);
 
 /// While it is open, others may read the file but not write it; while it is open for writing,
@@ -32,6 +33,7 @@ class VFS_IO {
   bool FlushFile();
   bool SetEndOfFile(uint64_t size);
   uint64_t size() const;
+  bool IsSameFile(std::u16string_view path) const { return file_.IsSameFile(path); }
   bool CloseFile();
 
  private:

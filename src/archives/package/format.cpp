@@ -39,6 +39,7 @@ std::string PackHead(const PackageHead& head) {
                           .Bytes(head.uuid)
                           .U8(head.dirty)
                           .U8(head.name_table_coding)
+                          .Bytes(head.writer)
                           .Take();
   bytes.resize(kHeadSize);
   return bytes;
@@ -65,6 +66,7 @@ std::optional<PackageHead> UnpackHead(ByteView bytes) {
   Copy(in.Bytes(head.uuid.size()), &head.uuid);
   head.dirty = in.U8() != 0;
   head.name_table_coding = in.U8();
+  Copy(in.Bytes(head.writer.size()), &head.writer);
   if (head.major_version < 2) {
     SetLastError(kErrorOldVersion);
     return std::nullopt;

@@ -38,6 +38,7 @@ struct PackageHead {
   PackageUuid uuid{};
   bool dirty = false;
   uint8_t name_table_coding = 1;  // 0: plain names
+  PackageUuid writer{};           // who changes a dirty package; the backup has the same
 };
 
 std::string PackHead(const PackageHead& head);

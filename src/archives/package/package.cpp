@@ -66,8 +66,10 @@ bool VFileSysBase::Load(RWFilterMgr* filters, std::u16string_view path, std::str
   *name_count = 0;
   filters_ = filters;
   path_ = path;
+  // The backup lies beside the package, not beside a link to it.
+  if (!VFS_IsZipEntryPath(path)) path_ = platform::ToWide(platform::RealPath(path));
   bool repaired = false;
-  io_ = OpenWhole(path, !read_only, &repaired);
+  io_ = OpenWhole(path_, !read_only, &repaired);
   if (!io_) return false;
   if (!LoadTables(key, read_only)) {
     Unload();
@@ -121,7 +123,7 @@ std::unique_ptr<VFS_IO> VFileSysBase::OpenWhole(std::u16string_view path, bool w
       return nullptr;
     }
     platform::SetLastError(platform::kNoError);
-    if (!RepairPackage(path, head_)) break;
+    if (!RepairPackage(path)) break;
     *repaired = true;
   }
   VFS_LogError("VFileSysBase::Load() 修复VFS包{}失败，终止加载VFS文件", ToUtf8(path));
@@ -158,7 +160,8 @@ bool VFileSysBase::LoadTables(std::string_view key, bool read_only) {
   }
   if (read_only) return true;
   PlaceTablesLast();
-  backup_ = BackUpPackage(path_, head_, fdt, names, blocks_.free_runs());
+  head_.writer = MakeUuid();
+  backup_ = BackUpPackage(*io_, path_, head_, fdt, names, blocks_.free_runs());
   if (backup_) return true;
   VFS_LogError("VFileSysBase::Load() 备份VFS到临时文件失败");
   return false;
@@ -219,7 +222,9 @@ bool VFileSysBase::ReadData(PackageEntry& entry, uint64_t position, uint32_t siz
 bool VFileSysBase::MarkDirty(bool dirty) {
   if (marked_dirty_ == dirty) return true;
   needs_backup_ = true;
-  if (!WriteDirtyByte(io_.get(), dirty)) return false;
+  head_.dirty = dirty;
+  if (!dirty) head_.writer = {};
+  if (!WriteMark(io_.get(), head_)) return false;
   marked_dirty_ = needs_backup_ = dirty;
   return true;
 }

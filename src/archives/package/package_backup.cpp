@@ -4,6 +4,7 @@
 
 #include "package/error.h"
 #include "package/path.h"
+#include "platform/error.h"
 #include "platform/file.h"
 #include "platform/text.h"
 
@@ -14,25 +15,38 @@ using platform::Disposition;
 
 constexpr uint32_t kFreeRunSize = 12;
 
-std::optional<PackageHead> HeadOf(std::u16string_view path) {
-  const auto io = VFS_IO::OpenFile(path, false, Disposition::kOpenExisting);
-  return io ? ReadPackageHead(*io) : std::nullopt;
+/// Whether the backup leads back to the state before the writer that left the package. One who died
+/// while he marked it may have left zeros, and older versions of the library leave nothing else.
+bool IsBackupOf(const PackageHead& backup, const PackageHead& package) {
+  return !backup.dirty && package.dirty && backup.uuid == package.uuid &&
+         std::ranges::equal(package.writer, backup.writer,
+                            [](uint8_t left, uint8_t kept) { return left == 0 || left == kept; });
 }
 
-/// Packages whose names differ in their extension only have one place for their backups.
-bool IsNeededElsewhere(std::u16string_view backup, std::u16string_view package,
-                       const PackageUuid& uuid) {
-  const std::optional<PackageHead> kept = HeadOf(backup);
-  if (!kept || kept->dirty || kept->uuid == uuid) return false;
+/// Whether the file is a package that was left behind and needs the backup. One that is in use may
+/// be such a package.
+bool Needs(std::u16string_view path, const PackageHead& backup) {
+  const auto io = VFS_IO::OpenFile(path, false, Disposition::kOpenExisting);
+  if (!io) return platform::LastError() == platform::kSharingViolation;
+  const std::optional<PackageHead> head = ReadPackageHead(*io);
+  return head && IsBackupOf(backup, *head);
+}
 
-  const std::u16string folder = VFS_GetParentPath(package);
+/// Packages whose names differ in their extension only have one place for their backups. They may
+/// be copies of each other, made at any moment.
+bool IsNeededElsewhere(const VFS_IO& backup, const VFS_IO& package, std::u16string_view path) {
+  const std::optional<PackageHead> kept = ReadPackageHead(backup);
+  if (!kept || kept->dirty) return false;
+
+  const std::u16string folder = VFS_GetParentPath(path), place = BackupPath(path);
+  const auto needs_it = [&](const platform::FileInfo& file) {
+    constexpr uint32_t kNoFile = platform::kAttributeFolder | platform::kAttributeLink;
+    const std::u16string other = VFS_JoinPath(folder, platform::ToWide(file.name));
+    return (file.attributes & kNoFile) == 0 && PathEqual(BackupPath(other), place) &&
+           !package.IsSameFile(other) && Needs(other, *kept);
+  };
   const auto files = platform::ListFolder(folder);
-  return files && std::ranges::any_of(*files, [&](const platform::FileInfo& file) {
-           const std::u16string path = VFS_JoinPath(folder, platform::ToWide(file.name));
-           if (file.is_folder() || !PathEqual(BackupPath(path), backup)) return false;
-           const std::optional<PackageHead> head = HeadOf(path);
-           return head && head->dirty && head->uuid == kept->uuid;
-         });
+  return files && std::ranges::any_of(*files, needs_it);
 }
 
 bool Restore(const VFS_IO& backup, const PackageHead& head, VFS_IO* package) {
@@ -51,14 +65,15 @@ bool Restore(const VFS_IO& backup, const PackageHead& head, VFS_IO* package) {
     if (offset < kHeadSize) return false;
     runs.push_back({offset, in.U32()});
   }
-  PackageHead marked = head;
+  PackageHead marked = head, clean = head;
   marked.dirty = true;
+  clean.writer = {};
   return package->WriteAt(0, ByteView(PackHead(marked))) &&
          package->WriteAt(head.fdt_offset, ByteView(fdt)) &&
          package->WriteAt(head.name_table_offset, ByteView(names)) &&
          WriteFreeChain(runs, package) &&
          package->SetEndOfFile(head.name_table_offset + head.name_table_size) &&
-         package->FlushFile() && WriteDirtyByte(package, false);
+         package->FlushFile() && WriteMark(package, clean);
 }
 
 }  // namespace
@@ -69,45 +84,48 @@ std::optional<PackageHead> ReadPackageHead(const VFS_IO& io) {
   return UnpackHead(bytes);
 }
 
-bool WriteDirtyByte(VFS_IO* io, bool dirty) {
-  const std::byte value{dirty};
-  return io->WriteAt(kDirtyOffset, std::span(&value, 1)) && io->FlushFile();
+bool WriteMark(VFS_IO* io, const PackageHead& head) {
+  const std::string bytes = PackHead(head);
+  return io->WriteAt(kDirtyOffset, ByteView(bytes).subspan(kDirtyOffset)) && io->FlushFile();
 }
 
-std::unique_ptr<VFS_IO> BackUpPackage(std::u16string_view path, const PackageHead& head,
-                                      std::string_view fdt, std::string_view names,
-                                      const BlockRuns& free_runs) {
-  const std::u16string backup_path = BackupPath(path);
-  if (platform::PathExists(backup_path) && IsNeededElsewhere(backup_path, path, head.uuid)) {
-    SetLastError(kErrorCreate);
-    return nullptr;
-  }
+std::unique_ptr<VFS_IO> BackUpPackage(const VFS_IO& package, std::u16string_view path,
+                                      const PackageHead& head, std::string_view fdt,
+                                      std::string_view names, const BlockRuns& free_runs) {
+  auto backup = VFS_IO::OpenFile(BackupPath(path), true, Disposition::kOpenAlways);
+  if (!backup) return nullptr;
+  const uint32_t error = GetLastError();
+  const bool needed = IsNeededElsewhere(*backup, package, path);
+  SetLastError(needed ? kErrorCreate : error);
+  if (needed) return nullptr;
+
   PackageHead marked = head;
   marked.dirty = true;  // here: the backup is not complete
   ByteWriter out;
   out.Bytes(PackHead(marked)).Bytes(fdt).Bytes(names);
   for (const BlockRun& run : free_runs) out.U64(run.offset).U32(run.block_count);
 
-  auto backup = VFS_IO::OpenFile(backup_path, true, Disposition::kCreateAlways);
-  const bool complete = backup && backup->WriteAt(0, ByteView(out.bytes())) &&
-                        backup->FlushFile() && WriteDirtyByte(backup.get(), false);
+  const bool complete = backup->SetEndOfFile(0) && backup->WriteAt(0, ByteView(out.bytes())) &&
+                        backup->FlushFile() && WriteMark(backup.get(), head);
   return complete ? std::move(backup) : nullptr;
 }
 
-bool RepairPackage(std::u16string_view path, const PackageHead& head) {
-  const std::u16string backup_path = BackupPath(path);
-  auto backup = VFS_IO::OpenFile(backup_path, false, Disposition::kOpenExisting);
-  std::optional<PackageHead> old_head;
-  if (backup) old_head = ReadPackageHead(*backup);
-  if (!old_head || old_head->dirty || old_head->uuid != head.uuid) return false;
-
+bool RepairPackage(std::u16string_view path) {
   const auto package = VFS_IO::OpenFile(path, true, Disposition::kOpenExisting);
   if (!package) return false;
-  const std::optional<PackageHead> now = ReadPackageHead(*package);
-  if (now && !now->dirty) return true;  // somebody else was faster
-  if (!Restore(*backup, *old_head, package.get())) return false;
+  const std::optional<PackageHead> head = ReadPackageHead(*package);
+  if (head && !head->dirty) return true;  // somebody else was faster
+
+  const std::u16string backup_path = BackupPath(path);
+  auto backup = VFS_IO::OpenFile(backup_path, false, Disposition::kOpenExisting);
+  std::optional<PackageHead> kept;
+  if (backup) kept = ReadPackageHead(*backup);
+  if (!head || !kept || !IsBackupOf(*kept, *head) || !Restore(*backup, *kept, package.get())) {
+    return false;
+  }
+  const bool needed = IsNeededElsewhere(*backup, *package, path);
   backup.reset();
-  platform::DeleteFile(backup_path);  // while nobody else can begin to write the package
+  if (!needed) platform::DeleteFile(backup_path);  // while nobody can begin to write the package
   return true;
 }
 

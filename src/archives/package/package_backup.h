@@ -16,17 +16,18 @@ namespace pelmo::vfs {
 /// Nothing (last error) when the file is no package of version 2 or later.
 std::optional<PackageHead> ReadPackageHead(const VFS_IO& io);
 
-/// Sets the mark of a package, or of a backup that is not complete, on the medium.
-bool WriteDirtyByte(VFS_IO* io, bool dirty);
+/// Puts the mark that is in `head` on the medium, with the writer that it stands for. In a backup
+/// it says that the backup is not complete.
+bool WriteMark(VFS_IO* io, const PackageHead& head);
 
 /// Hold the result while the package is open, so that nobody else takes the backup's place. Null
 /// when it could not be written, or when another package needs the one that is there.
-std::unique_ptr<VFS_IO> BackUpPackage(std::u16string_view path, const PackageHead& head,
-                                      std::string_view fdt, std::string_view names,
-                                      const BlockRuns& free_runs);
+std::unique_ptr<VFS_IO> BackUpPackage(const VFS_IO& package, std::u16string_view path,
+                                      const PackageHead& head, std::string_view fdt,
+                                      std::string_view names, const BlockRuns& free_runs);
 
-/// Puts back what the backup holds, and removes it. Only a complete backup of this very package
-/// will do.
-bool RepairPackage(std::u16string_view path, const PackageHead& head);
+/// Puts back what the backup holds, and removes it unless a copy of the package needs it too. Only
+/// the complete backup of the writer who left the package will do.
+bool RepairPackage(std::u16string_view path);
 
 }  // namespace pelmo::vfs

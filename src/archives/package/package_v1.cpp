@@ -67,7 +67,12 @@ class TableReader {
     in.Skip(4);
     uint32_t name_size = in.U32();
     entry->name = ToName(in.Text(name_size));
-    if (entry->name.empty() && name_size > 0) return Fail(kErrorBadName);  // no such code page
+    // In another coding than it was written in, a name may become that of somebody else.
+    constexpr std::u16string_view kNoText(u"\0\uFFFD", 2);
+    if (entry->name.empty() != (name_size == 0) ||
+        entry->name.find_first_of(kNoText) != std::u16string::npos) {
+      return Fail(kErrorBadName);
+    }
     entry->origin_size = in.U32();
     entry->saved_size = in.U32();
     entry->flags = in.U32();

@@ -5,6 +5,7 @@
 #include "package/package.h"
 #include "package/package_v1.h"
 #include "platform/file.h"
+#include "platform/replacement.h"
 #include "platform/text.h"
 
 namespace pelmo::vfs {
@@ -199,17 +200,16 @@ bool VFileSysBase::UpgradeToVer2(std::u16string_view path, bool wide_names, std:
     VFS_LogError("VFileSysBase::UpgradeToVer2() 参数错误，源VFS包在ZIP文件中");
     return false;
   }
-  const std::u16string copy = std::u16string(path) + u".upgrade";
+  platform::Replacement copy(platform::PathText::AsSpelt(platform::RealPath(path)));
   bool success = false;
   // Open for writing, though it is only read: nobody else may have it open.
   const auto source = VFS_IO::OpenFile(path, true, Disposition::kOpenExisting);
   if (!source) {
     VFS_LogError("VFileSysBase::UpgradeToVer2() 打开文件失败{}", ToUtf8(path));
-  } else if (auto target = VFS_IO::OpenFile(copy, true, Disposition::kCreateAlways)) {
+  } else if (const auto target = VFS_IO::OpenFile(platform::ToWide(copy.path().utf8()), true,
+                                                  Disposition::kCreateNew)) {
     success = Convert(*source, path, wide_names, key, listener, target.get()) &&
-              target->CloseFile() && platform::MoveFile(copy, path);
-    target.reset();
-    if (!success) platform::DeleteFile(copy);
+              target->CloseFile() && copy.TakePlace();
   }
   if (success) {
     Progress(listener).Succeeded();

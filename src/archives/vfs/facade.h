@@ -89,7 +89,8 @@ class VFS {
                           uint32_t file_size) = 0;
   /// Removes a file, or a folder with all that is in it.
   virtual bool DeleteFile(uint32_t vfs_root, const char16_t* path) = 0;
-  /// Copies a file or a whole folder, within a mount or between two. Existing files are replaced.
+  /// Copies a file or a whole folder, within a mount or between two. Existing files are replaced,
+  /// and folders behind links are not entered.
   virtual bool CopyFiles(uint32_t source_root, const char16_t* source_path, uint32_t target_root,
                          const char16_t* target_path, ICopyFilesListener* listener) = 0;
   virtual bool UpdateKey(uint32_t vfs_root, const char* key, uint32_t key_length) = 0;

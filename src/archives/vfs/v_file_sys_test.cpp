@@ -152,6 +152,67 @@ TEST_F(PackageTest, ComesBackWholeWhereverTheWriterDied) {
   EXPECT_EQ(Content(*Open("a.vfs", true)).at(u"\\a"), Text(8192) + Text(11'808));
 }
 
+/// Copies that differ in their extension share the place of their backups.
+TEST_F(PackageTest, ComesBackBesideItsCopiesFromAnyMoment) {
+  const auto bytes_of = [&](const char* name) { return *platform::ReadWholeFile(Path(name)); };
+  auto package = New();
+  ASSERT_NE(package->CreatePackage(Path("a.vfs"), {}), 0u);
+  ASSERT_TRUE(Put(*package, u"\\f", Text(9'000)));
+  const std::string during_earlier_change = bytes_of("a.vfs");
+  ASSERT_TRUE(package->Unload());
+  const std::string before_change = bytes_of("a.vfs");
+
+  package = Open("a.vfs", false);
+  ASSERT_TRUE(package->DeleteFile(u"\\f") && Put(*package, u"\\g", Text(20'000, 2)));
+  const std::string during_change = bytes_of("a.vfs"), backup = bytes_of("a_VFS_BAK.tmp");
+  ASSERT_TRUE(package->Unload());
+  const std::string after_change = bytes_of("a.vfs");
+  const Files before = {{u"\\f", Text(9'000)}}, after = {{u"\\g", Text(20'000, 2)}};
+
+  const struct {
+    const std::string& copy;
+    bool read_only;
+    uint32_t error;
+    Files files;
+  } cases[] = {
+      {during_earlier_change, true, kErrorRepairFailed, {}},
+      {during_earlier_change, false, kErrorRepairFailed, {}},
+      {before_change, true, kErrorNone, before},
+      {before_change, false, kErrorCreate, {}},
+      {during_change, true, kErrorRepaired, before},
+      {during_change, false, kErrorCreate, {}},
+      {after_change, true, kErrorNone, after},
+      {after_change, false, kErrorCreate, {}},
+  };
+  int number = 0;
+  for (const auto& [copy, read_only, error, files] : cases) {
+    SCOPED_TRACE(number++);
+    ASSERT_TRUE(platform::ReplaceFile(Path("a.vfs"), during_change));
+    ASSERT_TRUE(platform::ReplaceFile(Path("a_VFS_BAK.tmp"), backup));
+    ASSERT_TRUE(platform::ReplaceFile(Path("a.old"), copy));
+    SetLastError(kErrorNone);
+    const auto opened = Open("a.old", read_only);
+    EXPECT_EQ(GetLastError(), error);
+    EXPECT_EQ(opened ? Content(*opened) : Files(), files);
+
+    EXPECT_EQ(Content(*Open("a.vfs", true)), before);
+    EXPECT_EQ(GetLastError(), kErrorRepaired);
+  }
+  EXPECT_NE(Open("a.old", false), nullptr) << "nobody needs the backup any more";
+}
+
+TEST_F(PackageTest, IsTheSameBehindLinksAndBelowAnyFolder) {
+  std::filesystem::create_directory(FolderTest::Path("a:b"));
+  std::filesystem::create_symlink("a:b/real.vfs", FolderTest::Path("link.vfs"));
+  ASSERT_NE(New()->CreatePackage(Path("a:b/real.vfs"), {}), 0u);
+  auto package = Open("link.vfs", false);
+  ASSERT_NE(package, nullptr);
+  EXPECT_TRUE(platform::PathExists(Path("a:b/real_VFS_BAK.tmp")))
+      << "whoever opens the file by its own path would not find it";
+  ASSERT_TRUE(Put(*package, u"\\f", "f") && package->Unload());
+  EXPECT_EQ(Content(*Open("a:b/real.vfs", true)), (Files{{u"\\f", "f"}}));
+}
+
 TEST_F(PackageTest, IsRepairedFromItsOwnCompleteBackupOnly) {
   for (const char* name : {"a.vfs", "a.pak"}) {
     auto package = New();

@@ -8,6 +8,7 @@
 
 #include "codec/byte_reader.h"
 #include "package/error.h"
+#include "package/old_package_testing.h"
 #include "platform/file.h"
 #include "platform/process_testing.h"
 #include "platform/text.h"
@@ -168,6 +169,7 @@ TEST_F(VFSHelperTest, RefusesWhatMakesNoSense) {
       {[&] { return vfs_.AppendFile(writable, u"f", &byte, 0); }, kErrorInvalidArgument},
       {[&] { return vfs_.DeleteFile(folder, u"f"); }, kErrorReadOnly},
       {[&] { return vfs_.DeleteFile(writable, u"g"); }, kErrorNotFound},
+      {[&] { return vfs_.DeleteFile(writable, u"\\"); }, kErrorRootStays},
       {[&] { return vfs_.UpdateKey(folder, "k", 1); }, kErrorReadOnly},
       {[&] { return vfs_.CopyFiles(writable, u"f", folder, u"g", nullptr); }, kErrorReadOnly},
       {[&] { return vfs_.CopyFiles(writable, u"f", writable, u"F", nullptr); },
@@ -183,6 +185,7 @@ TEST_F(VFSHelperTest, RefusesWhatMakesNoSense) {
     EXPECT_FALSE(cases[i].first()) << "case " << i;
     EXPECT_EQ(vfs_.GetLastError(), cases[i].second) << "case " << i;
   }
+  EXPECT_EQ(Get(u"w\\f"), "f");
 }
 
 TEST_F(VFSHelperTest, EndsEverythingOfAMountWithIt) {
@@ -269,12 +272,20 @@ TEST_F(VFSHelperTest, NeverCopiesOrDeletesMoreThanItShould) {
   WriteDisk("precious/f", "f");
   std::filesystem::create_directory_symlink(Path("precious"), Path("top/link"));
   std::filesystem::create_directory_symlink(Path("top"), Path("other_top"));
+  for (const char* up : {"top/up", "top/also_up"}) {
+    std::filesystem::create_directory_symlink("..", Path(up));
+  }
   const uint32_t top = Mount("top", u"t", false), inner = Mount("top/a", u"a", false);
   const uint32_t same = Mount("other_top", u"s", false);
 
   EXPECT_FALSE(vfs_.CopyFiles(top, u"a", inner, u"\\", nullptr)) << "one folder by two mounts";
   EXPECT_FALSE(vfs_.CopyFiles(top, u"\\", inner, u"copy", nullptr)) << "would never end";
   EXPECT_FALSE(vfs_.CopyFiles(top, u"a", same, u"a", nullptr)) << "one folder through a link";
+  EXPECT_FALSE(vfs_.CopyFiles(top, u"\\", same, u"copy", nullptr)) << "would never end";
+  const uint32_t package = Create("a.vfs", u"p");
+  CopyLog log;
+  ASSERT_TRUE(vfs_.CopyFiles(same, u"\\", package, u"\\", &log));
+  EXPECT_THAT(log.log, ElementsAre("begin 1", "1 \\a\\f 1", "done")) << "nothing behind links";
   EXPECT_EQ(ReadDisk("top/a/f"), "f");
   ASSERT_TRUE(vfs_.DeleteFile(top, u"link"));
   EXPECT_EQ(ReadDisk("precious/f"), "f");
@@ -318,38 +329,9 @@ class UpgradeLog : public IVFSUpgradeListener {
   std::string log;
 };
 
-/// A folder "dir" and in it "file", which holds "hello".
-std::string OldPackage() {
-  constexpr uint32_t kHead = 156, kBlock = 512, kTable = kHead + 2 * kBlock;
-  const auto block = [](std::string_view tag, std::string_view content) {
-    std::string bytes = ByteWriter().Bytes(tag).U32(1).U32(0).U32(0).Bytes(content).Take();
-    bytes.resize(kBlock);
-    return bytes;
-  };
-  const auto entry = [](std::string_view name, uint32_t size, uint32_t flags, uint32_t first,
-                        uint32_t parent) {
-    ByteWriter out;
-    out.Bytes("daeh").U32(static_cast<uint32_t>(name.size())).Bytes(name).U32(size).U32(size);
-    out.U32(flags).U32(first).U32(parent).Bytes(std::string(28, '\0')).Bytes("liat");
-    return out.Take();
-  };
-  std::string head = ByteWriter()
-                         .Bytes("vfs ")
-                         .U32(0)
-                         .U32(kBlock)
-                         .U32(0)
-                         .U32(1)
-                         .U32(kHead + kBlock)
-                         .U32(kTable)
-                         .Take();
-  head.resize(kHead);
-  head[66] = 2;  // neither zlib nor LZMA
-  return head + block("daeh", "hello") + block("eerf", "") + ByteWriter().U32(2).Take() +
-         entry("dir", 0, 2, 0, 0) + entry("file", 5, 0, kHead, kTable + 4);
-}
-
 TEST_F(VFSHelperTest, ConvertsOldPackages) {
-  WriteDisk("old.vfs", OldPackage());
+  const OldPackage old{.entries = {{.name = "dir", .is_folder = true}, {"file", "hello", 5, 0}}};
+  WriteDisk("old.vfs", old.Write());
   VFSInfo info;
   EXPECT_EQ(Mount("old.vfs", u"old"), 0u);
   EXPECT_EQ(vfs_.GetLastError(), kErrorOldVersion);

@@ -50,11 +50,14 @@ bool CreateFolders(IFileSys& files, const std::u16string& folder) {
          files.CreateFile(folder, true, kNoFilter, 0);
 }
 
+/// What a link leads to belongs to somebody else, and may even be a folder above.
+bool IsOwnFolder(const VFSFileInfo& info) {
+  return info.is_folder() && (info.attributes & platform::kAttributeLink) == 0;
+}
+
 bool DeleteTree(IFileSys& files, const std::u16string& path, const VFSFileInfo& info) {
-  // What a link leads to belongs to somebody else.
-  const bool is_link = (info.attributes & platform::kAttributeLink) != 0;
   const bool emptied =
-      !info.is_folder() || is_link ||
+      !IsOwnFolder(info) ||
       ForEachChild(files, path, [&](const std::u16string& child, const VFSFileInfo& child_info) {
         return DeleteTree(files, child, child_info);
       });
@@ -64,7 +67,8 @@ bool DeleteTree(IFileSys& files, const std::u16string& path, const VFSFileInfo& 
 uint32_t CountFiles(IFileSys& files, const std::u16string& folder) {
   uint32_t count = 0;
   ForEachChild(files, folder, [&](const std::u16string& path, const VFSFileInfo& info) {
-    count += info.is_folder() ? CountFiles(files, path) : 1;
+    if (IsOwnFolder(info)) count += CountFiles(files, path);
+    if (!info.is_folder()) ++count;
     return true;
   });
   return count;
@@ -208,8 +212,7 @@ class Copier {
 };
 
 std::u16string PlaceOnDisk(const MountInfo& mount, const std::u16string& path) {
-  return platform::ToWide(platform::PortablePath(
-      platform::SystemPath(VFS_NormalizePath(VFS_JoinPath(mount.source_path, path)))));
+  return platform::ToWide(platform::RealPath(VFS_JoinPath(mount.source_path, path)));
 }
 
 /// Whether `target` is `source` or lies in it: such a copy would never end, or eat its source.
@@ -301,9 +304,12 @@ bool VFSHelper::DeleteFile(uint32_t vfs_root, const char16_t* path) {
   if (vfs_root == 0 || name.empty()) return InvalidArgument("DeleteFile");
   MountInfo* mount = FindWritable(vfs_root, "DeleteFile", "源");
   VFSFileInfo info;
-  if (mount && mount->file_sys->GetFileInfo(name, &info) &&
-      DeleteTree(*mount->file_sys, name, info)) {
-    return true;
+  if (mount && mount->file_sys->GetFileInfo(name, &info)) {
+    // A package does not give up its root: it must not lose what is in it either.
+    const bool stays = mount->package && name == u"\\";
+    if (stays ? mount->package->DeleteFile(name) : DeleteTree(*mount->file_sys, name, info)) {
+      return true;
+    }
   }
   VFS_LogError("VFSHelper::DeleteFile() 删除文件{}失败", ToUtf8(path));
   return false;
@@ -329,7 +335,9 @@ bool VFSHelper::CopyFiles(uint32_t source_root, const char16_t* source_path, uin
     VFS_LogError("VFSHelper::CopyFiles() 源文件（目录）{}不存在，复制文件失败", ToUtf8(source));
     return false;
   }
+  info.attributes &= ~platform::kAttributeLink;  // this one is meant
 
+  const platform::KnownNames known_names;
   if (listener) listener->OnCopyBegin(info.is_folder() ? CountFiles(*from->file_sys, source) : 1);
   const bool success = CopyTree(*from, source, info, *to, target, listener);
   if (listener) listener->OnCopyEnd(success);
@@ -349,9 +357,8 @@ bool VFSHelper::CopyTree(MountInfo& from, const std::u16string& source, const VF
       VFS_LogError("VFSHelper::CopyFiles() 复制文件{}失败", ToUtf8(path));
       return false;
     }
-    if (entry.is_folder()) {
-      folders.emplace_back(path, new_path);
-    } else if (listener) {
+    if (IsOwnFolder(entry)) folders.emplace_back(path, new_path);
+    if (!entry.is_folder() && listener) {
       listener->OnCopyProgress(++file_number, path.c_str(), entry.size);
     }
     return true;

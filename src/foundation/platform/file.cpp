@@ -6,13 +6,10 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
-#include <memory>
 #include <utility>
 
 #include "platform/error.h"
 #include "platform/file_descriptor.h"
-#include "platform/random.h"
 
 namespace pelmo::platform {
 namespace {
@@ -69,16 +66,6 @@ Descriptor OpenLocked(const std::string& path, int flags, int lock, bool only_ow
   }
 }
 
-std::string RandomName() {
-  constexpr char kDigits[] = "0123456789abcdef";
-  std::string name = ".~";
-  for (const uint8_t byte : NewGuid()) {
-    name += kDigits[byte >> 4];
-    name += kDigits[byte & 15];
-  }
-  return name;
-}
-
 bool WriteAll(int descriptor, uint64_t* offset, std::span<const std::byte> bytes) {
   while (!bytes.empty()) {
     const ssize_t count =
@@ -89,21 +76,6 @@ bool WriteAll(int descriptor, uint64_t* offset, std::span<const std::byte> bytes
     bytes = bytes.subspan(static_cast<size_t>(count));
   }
   return true;
-}
-
-/// Gives the new file what belongs to the old one's place. Whoever watches the time of the last
-/// write sees every change, even two within one tick of the system's clock.
-bool TakeOver(int descriptor, const struct stat& old) {
-  struct stat fresh;
-  if (fchmod(descriptor, old.st_mode & 07777) != 0 || fstat(descriptor, &fresh) != 0) return false;
-  const auto time = [](const timespec& t) { return std::pair(t.tv_sec, t.tv_nsec / 100); };
-  if (time(fresh.st_mtim) > time(old.st_mtim)) return true;
-
-  timespec next = old.st_mtim;
-  next.tv_nsec += 100;
-  if (next.tv_nsec >= 1'000'000'000) next = {next.tv_sec + 1, 0};
-  const timespec times[2] = {{0, UTIME_OMIT}, next};
-  return futimens(descriptor, times) == 0;
 }
 
 }  // namespace
@@ -229,32 +201,6 @@ std::optional<std::string> ReadWholeFile(const PathText& path, uint64_t limit) {
   }
   SetLastError(kMoreData);
   return std::nullopt;
-}
-
-bool ReplaceFile(const PathText& path, std::string_view bytes) {
-  std::string target = SystemPath(path);
-  struct stat old;
-  const bool replaces = stat(target.c_str(), &old) == 0;
-  if (replaces) {
-    // A link stays one, and who may not write a file may not replace it either.
-    const std::unique_ptr<char, void (*)(void*)> real(realpath(target.c_str(), nullptr), std::free);
-    if (!real || access(real.get(), W_OK) != 0) return FailWith();
-    target = real.get();
-  }
-
-  const std::string beside = target.substr(0, target.rfind('/') + 1) + RandomName();
-  const Descriptor file = OpenDescriptor(beside, O_WRONLY | O_CREAT | O_EXCL);
-  if (!file) return FailAt(beside);
-  uint64_t offset = 0;
-  if (WriteAll(file.get(), &offset, std::as_bytes(std::span(bytes)))) {
-    if ((!replaces || TakeOver(file.get(), old)) && fsync(file.get()) == 0 &&
-        rename(beside.c_str(), target.c_str()) == 0) {
-      return true;
-    }
-    FailWith();
-  }
-  unlink(beside.c_str());
-  return false;
 }
 
 FileMapping::FileMapping(FileMapping&& other) noexcept : bytes_(std::exchange(other.bytes_, {})) {}

@@ -26,7 +26,7 @@ class PathText {
   PathText(std::u16string_view wide);
   PathText(const std::u16string& wide) : PathText(std::u16string_view(wide)) {}
   PathText(const char16_t* wide) : PathText(std::u16string_view(wide)) {}
-  /// For one who knows how the names are spelt. Making many files in a folder is fast only so.
+  /// For one who knows how the names are spelt: nobody looks for others.
   static PathText AsSpelt(const PathText& path);
 
   const std::string& utf8() const { return utf8_; }
@@ -37,10 +37,26 @@ class PathText {
   bool is_as_spelt_ = false;
 };
 
+/// For an operation that makes many files: while this lives, its thread looks through each folder
+/// once, not once for each missing name. Names that others add meanwhile are found as they are
+/// spelt.
+class KnownNames {
+ public:
+  KnownNames();
+  ~KnownNames();
+  KnownNames(const KnownNames&) = delete;
+  KnownNames& operator=(const KnownNames&) = delete;
+
+ private:
+  const bool is_outermost_;
+};
+
 /// The path as the system wants it: "/" between names, existing names in their true spelling.
 std::string SystemPath(const PathText& path);
 /// The other way: "\" between names.
 std::string PortablePath(std::string_view system_path);
+/// Where a path leads behind all links. What is missing stays as it was asked for.
+std::string RealPath(const PathText& path);
 
 enum class Access { kRead, kWrite, kReadWrite };
 

@@ -5,7 +5,12 @@
 #include <algorithm>
 #include <climits>
 #include <cstdlib>
+#include <filesystem>
 #include <memory>
+#include <set>
+#include <system_error>
+#include <unordered_map>
+#include <utility>
 
 #include "platform/error.h"
 #include "platform/file.h"
@@ -46,21 +51,58 @@ bool IsThere(const std::string& system_path) {
   return lstat(system_path.c_str(), &status) == 0;
 }
 
-/// The entry of a folder ("" is the current one) that differs from `name` in letter case only;
-/// of several, always the same one. Empty when there is none.
-std::string FindOtherSpelling(const std::string& folder, std::string_view name) {
-  std::string found;
+/// Calls `visit` with the name of each entry of a folder; "" is the current one.
+template <typename Visit>
+void ForEachName(const std::string& folder, const Visit& visit) {
   const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(folder.empty() ? "." : folder.c_str()),
                                                     closedir);
-  while (const dirent* entry = entries ? readdir(entries.get()) : nullptr) {
-    if (SameName(entry->d_name, name) && (found.empty() || entry->d_name < found)) {
-      found = entry->d_name;
-    }
+  while (const dirent* entry = entries ? readdir(entries.get()) : nullptr) visit(entry->d_name);
+}
+
+std::string InSmallLetters(std::string_view name) {
+  std::string small(name);
+  std::ranges::transform(small, small.begin(), [](char c) { return LowerAscii(c); });
+  return small;
+}
+
+/// What a folder holds, by the name in small letters.
+using Spellings = std::unordered_map<std::string, std::set<std::string>>;
+thread_local std::unordered_map<std::string, Spellings>* known_folders = nullptr;
+
+std::string FindKnownSpelling(const std::string& folder, std::string_view name) {
+  const auto [known, is_new] = known_folders->try_emplace(folder);
+  Spellings& names = known->second;
+  if (is_new) {
+    ForEachName(folder, [&](const char* entry) { names[InSmallLetters(entry)].insert(entry); });
   }
+  std::set<std::string>& spellings = names[InSmallLetters(name)];
+  for (const std::string& spelling : spellings) {
+    if (IsThere(folder + spelling)) return spelling;
+  }
+  spellings.emplace(name);  // whoever looks for a missing name may be about to make it
+  return {};
+}
+
+/// The entry of a folder that differs from `name` in letter case only; of several, always the same
+/// one. Empty when there is none.
+std::string FindOtherSpelling(const std::string& folder, std::string_view name) {
+  if (known_folders != nullptr) return FindKnownSpelling(folder, name);
+  std::string found;
+  ForEachName(folder, [&](const char* entry) {
+    if (SameName(entry, name) && (found.empty() || entry < found)) found = entry;
+  });
   return found;
 }
 
 }  // namespace
+
+KnownNames::KnownNames() : is_outermost_(known_folders == nullptr) {
+  if (is_outermost_) known_folders = new std::unordered_map<std::string, Spellings>;
+}
+
+KnownNames::~KnownNames() {
+  if (is_outermost_) delete std::exchange(known_folders, nullptr);
+}
 
 PathText::PathText(std::u16string_view wide) : utf8_(ToUtf8(wide)) {}
 
@@ -82,10 +124,10 @@ std::string SystemPath(const PathText& text) {
 
   size_t at = known == path.npos ? 0 : known + 1;
   std::string found = path.substr(0, at);
-  while (at < path.size()) {
+  for (bool is_missing = true; at < path.size(); is_missing = false) {  // the first one, for sure
     const size_t end = std::min(path.find('/', at), path.size());
     std::string name = path.substr(at, end - at);
-    if (!IsThere(found + name)) name = FindOtherSpelling(found, name);
+    if (is_missing || !IsThere(found + name)) name = FindOtherSpelling(found, name);
     if (name.empty()) return found + path.substr(at);
     found += name;
     if (end < path.size()) found += '/';
@@ -98,6 +140,13 @@ std::string PortablePath(std::string_view system_path) {
   std::string path(system_path);
   std::ranges::replace(path, '/', '\\');
   return path;
+}
+
+std::string RealPath(const PathText& path) {
+  const std::string system_path = SystemPath(path);
+  std::error_code error;
+  const auto real = std::filesystem::weakly_canonical(system_path, error);
+  return PortablePath(error ? system_path : real.string());
 }
 
 std::string CurrentFolder() {

@@ -46,6 +46,28 @@ TEST_F(FileTest, IsFoundUnderEverySpelling) {
   EXPECT_FALSE(PathExists(""));
 }
 
+TEST_F(FileTest, IsFoundByNamesThatAreKnown) {
+  ASSERT_TRUE(CreateFolder(Path("Data")) && ReplaceFile(Path("Data/Old"), ""));
+  const KnownNames known_names;
+  EXPECT_EQ(SystemPath(Path("data/OLD")), Path("Data/Old"));
+  EXPECT_EQ(SystemPath(Path("data/New")), Path("Data/New"));
+  ASSERT_TRUE(ReplaceFile(Path("Data/New"), ""));
+  EXPECT_EQ(SystemPath(Path("data/NEW")), Path("Data/New")) << "made since";
+  std::ofstream(Path("Data/other")) << "by somebody else";
+  EXPECT_EQ(SystemPath(Path("data/other")), Path("Data/other"));
+  ASSERT_TRUE(DeleteFile(Path("Data/Old")));
+  EXPECT_EQ(SystemPath(Path("data/OLD")), Path("Data/OLD")) << "gone since";
+}
+
+TEST_F(FileTest, HasOneRealPlaceBehindLinks) {
+  ASSERT_TRUE(CreateFolder(Path("real")) && ReplaceFile(Path("real/file"), ""));
+  std::filesystem::create_directory_symlink("real", Path("folder"));
+  std::filesystem::create_symlink("folder/file", Path("link"));
+  const std::string real = std::filesystem::canonical(Path("real"));
+  EXPECT_EQ(RealPath(Path("LINK")), PortablePath(real + "/file"));
+  EXPECT_EQ(RealPath(Path("folder/New/x")), PortablePath(real + "/New/x"));
+}
+
 TEST_F(FileTest, HasManyReadersOrOneWriter) {
   struct Use {
     Access access;

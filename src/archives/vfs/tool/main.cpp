@@ -1,23 +1,26 @@
-// orva-vfs: packs a folder into a package, lists what is in one, and unpacks it.
+// orva-vfs: packs a folder into a package, lists what is in one, unpacks it, and converts old ones.
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
+#include <csignal>
 #include <cstdio>
-#include <cstdlib>
-#include <exception>
-#include <map>
-#include <optional>
 #include <span>
+#include <stdexcept>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
+#include "arguments.h"
+#include "core/settings.h"
 #include "package/error.h"
+#include "package/format.h"
 #include "package/path.h"
 #include "platform/file.h"
+#include "platform/replacement.h"
 #include "platform/text.h"
-#include "vfs/v_file_sys.h"
 #include "vfs/vfs_helper.h"
 
 namespace pelmo::vfs {
@@ -26,58 +29,38 @@ namespace {
 using platform::ToUtf8;
 using platform::ToWide;
 
-constexpr std::string_view kUsage =
-    R"(usage: orva-vfs pack FOLDER FILE [--filter none|zlib|lzma] [--key KEY]
-       orva-vfs list FILE [--key KEY]
-       orva-vfs extract FILE FOLDER [--key KEY]
-
-pack replaces FILE and compresses with zlib unless told otherwise. extract replaces files that exist.
-A key has up to 32 bytes; in the variable ORVA_VFS_KEY it does not show in the list of processes.
-)";
-
 enum ExitStatus { kDone = 0, kFailed = 1, kWrongUsage = 2 };
 
-struct Options {
-  std::string command;
-  std::vector<std::string> paths;
-  uint8_t filter = kZlibFilter;
-  std::string key;
+// Ways out
+
+struct Trouble : std::runtime_error {
+  using std::runtime_error::runtime_error;
 };
 
-std::optional<uint8_t> FilterByName(std::string_view name) {
-  constexpr std::string_view kNames[] = {"none", "zlib", "lzma"};
-  for (uint8_t filter = 0; filter < std::size(kNames); ++filter) {
-    if (kNames[filter] == name) return filter;
-  }
-  return std::nullopt;
+[[noreturn]] void Refuse(std::string_view what, std::string_view reason) {
+  throw Trouble(fmt::format("{}: {}", what, reason));
 }
 
-std::optional<Options> ParseArguments(const std::vector<std::string>& arguments) {
-  Options options;
-  const char* const key = std::getenv("ORVA_VFS_KEY");
-  if (key != nullptr) options.key = key;
+void Say(std::string_view text) { std::fputs(fmt::format("orva-vfs: {}\n", text).c_str(), stderr); }
 
-  for (size_t i = 0; i < arguments.size(); ++i) {
-    const std::string& argument = arguments[i];
-    if (argument == "--key" || argument == "--filter") {
-      if (++i == arguments.size()) return std::nullopt;
-      if (argument == "--key") {
-        options.key = arguments[i];
-      } else if (const auto filter = FilterByName(arguments[i])) {
-        options.filter = *filter;
-      } else {
-        return std::nullopt;
-      }
-    } else if (argument.starts_with("--")) {
-      return std::nullopt;
-    } else if (options.command.empty()) {
-      options.command = argument;
-    } else {
-      options.paths.push_back(argument);
-    }
+/// Somebody wants the program to end. What it has begun is removed on the way out.
+struct Stopped {};
+
+std::atomic<int> stop_signal = 0;
+
+void StopSoon(int signal) {
+  stop_signal = signal;
+  std::signal(signal, SIG_DFL);  // the second one ends it at once
+}
+
+void CatchSignals() {
+  for (const int signal : {SIGINT, SIGTERM}) {
+    if (std::signal(signal, StopSoon) == SIG_IGN) std::signal(signal, SIG_IGN);
   }
-  if (options.key.size() > kLargestKey) return std::nullopt;
-  return options;
+}
+
+void CheckSignals() {
+  if (stop_signal != 0) throw Stopped();
 }
 
 std::string ReasonText(uint32_t error) {
@@ -86,19 +69,16 @@ std::string ReasonText(uint32_t error) {
       {kErrorWrongKey, "the key is wrong"},
       {kErrorCreate, "a file or folder cannot be created"},
       {kErrorOpen, "a file is missing, may not be opened or is in use"},
-      {kErrorRead, "a file is cut short, cannot be read, or is larger than 4 GiB"},
+      {kErrorRead, "a file is cut short, cannot be read, or has 4 GiB or more"},
       {kErrorWrite, "a file cannot be written; is the disk full?"},
-      {kErrorDelete, "an existing file cannot be replaced"},
       {kErrorNoPackage, "this is no package"},
       {kErrorRepairFailed, "its writer was interrupted, and there is no backup to restore it from"},
       {kErrorExists, "something of this name exists already"},
       {kErrorNoMemory, "there is not enough memory"},
-      {kErrorOldVersion, "the package has the old format"},
+      {kErrorOldVersion, "the package has the old format; convert it first"},
       {kErrorNotFound, "it does not exist"},
-      {kErrorBadName, "a name is too long"},
+      {kErrorBadName, "a name is too long, or written in another code page"},
       {kErrorNotAFolder, "this is no folder"},
-      {kErrorFileOntoFolder, "a folder stands where a file should go"},
-      {kErrorFolderOntoFile, "a file stands where a folder should go"},
       {kErrorTooNew, "the package has a newer format than this program knows"},
   };
   for (const auto& [code, text] : kReasons) {
@@ -107,9 +87,24 @@ std::string ReasonText(uint32_t error) {
   return fmt::format("the package is damaged (error {})", error);
 }
 
-ExitStatus Complain(std::string_view what, std::string_view reason) {
-  fmt::print(stderr, "orva-vfs: {}: {}\n", what, reason);
-  return kFailed;
+// Entries
+
+constexpr uint32_t kEntryCost = 4096;  // what a small file takes, measured in bytes of a large one
+
+struct Entry {
+  std::u16string path;  // below its mount
+  uint32_t attributes = 0;
+  uint32_t size = 0;
+  bool has_usable_name = true;
+
+  bool is_folder() const { return (attributes & kFolder) != 0; }
+};
+
+/// Whether a name means one thing in its folder. In a foreign package it may be anything, and disks
+/// here take more than paths can say.
+bool IsUsable(std::u16string_view name) {
+  const std::u16string path = VFS_JoinPath(u"\\", name);
+  return name.find_first_of(u"\\/") == name.npos && VFS_NormalizePath(path) == path;
 }
 
 /// Names come from elsewhere, and terminals obey control characters.
@@ -122,260 +117,327 @@ std::string Printable(std::u16string_view path) {
   return text;
 }
 
-/// One line a second, so that short work says nothing.
+[[noreturn]] void Refuse(const Entry& entry, std::string_view reason) {
+  Refuse(Printable(entry.path), reason);
+}
+
+void CheckName(const Entry& entry) {
+  if (!entry.has_usable_name) Refuse(entry, "a path cannot hold this name");
+}
+
+/// Does `work` with each entry. Those that it refuses are named, and what is in them is left out.
+template <typename Work>
+ExitStatus ForEachEntry(const std::vector<Entry>& entries, const Work& work) {
+  ExitStatus status = kDone;
+  std::u16string refused;
+  for (const Entry& entry : entries) {
+    if (!refused.empty() && VFS_IsSubPath(refused, entry.path)) continue;
+    try {
+      CheckName(entry);
+      work(entry);
+    } catch (const Trouble& trouble) {
+      Say(trouble.what());
+      refused = entry.path;
+      status = kFailed;
+    }
+  }
+  return status;
+}
+
+/// One line a second, so that short work says nothing. Work that is reported can be stopped.
 class Progress {
  public:
-  explicit Progress(size_t total) : total_(total) {}
+  explicit Progress(uint64_t total) : total_(total) {}
 
-  void Show(size_t done) {
+  void Add(uint64_t done, std::u16string_view path) {
+    CheckSignals();
+    done_ += done;
     const auto now = Clock::now();
     if (now < next_) return;
     next_ = now + std::chrono::seconds(1);
-    fmt::print(stderr, "{} of {} files and folders\n", done, total_);
+    Say(fmt::format("{}%, {}", 100 * done_ / total_, Printable(path)));
   }
 
  private:
   using Clock = std::chrono::steady_clock;
-  const size_t total_;
+  uint64_t total_;
+  uint64_t done_ = 0;
   Clock::time_point next_ = Clock::now() + std::chrono::seconds(1);
 };
 
-struct Entry {
-  std::u16string path;  // below its mount
-  uint32_t attributes = 0;
-  uint32_t size = 0;
+class ConvertProgress final : public IVFSUpgradeListener {
+ public:
+  explicit ConvertProgress(const std::string& file) : file_(ToWide(file)) {}
+  void OnStart() override {}
+  void OnProgress(uint32_t percent) override {
+    progress_.Add(percent - std::exchange(last_, percent), file_);
+  }
+  void OnResult(bool /*success*/, const char16_t* /*text*/) override {}
 
-  bool is_folder() const { return (attributes & kFolder) != 0; }
+ private:
+  const std::u16string file_;
+  uint32_t last_ = 0;
+  Progress progress_{100};
 };
 
-/// Whether a name means one thing in its folder. In a foreign package it may be anything, and disks
-/// here take more than paths can say.
-bool IsUsable(std::u16string_view name) {
-  const std::u16string path = VFS_JoinPath(u"\\", name);
-  return VFS_NormalizePath(path) == path && VFS_GetParentPath(path) == u"\\";
+/// The real place of a path: what is written there must not replace a link.
+std::u16string PlaceOf(const std::string& path) {
+  const std::u16string wide = ToWide(path);
+  const std::u16string full =
+      VFS_IsRelativePath(wide) ? VFS_JoinPath(ToWide(platform::CurrentFolder()), wide) : wide;
+  return ToWide(platform::RealPath(VFS_NormalizePath(full)));
 }
 
 class Tool {
  public:
-  explicit Tool(const Options& options) : key_(options.key), filter_(options.filter) {
-    vfs_.Init(0);
-  }
+  explicit Tool(const Arguments& arguments) : arguments_(arguments) { vfs_.Init(0); }
 
   ExitStatus Pack(const std::string& folder, const std::string& file) {
-    if (platform::FileExists(folder)) return Complain(folder, ReasonText(kErrorNotAFolder));
-    if (VFS_IsSameOrSubPath(AbsolutePath(folder), AbsolutePath(file))) {
-      return Complain(file, "the package would contain itself; put it outside of the folder");
+    if (platform::FileExists(folder)) Refuse(folder, ReasonText(kErrorNotAFolder));
+    if (platform::FolderExists(file)) Refuse(file, "a folder stands in its place");
+    const std::u16string place = PlaceOf(file);
+    if (VFS_IsSameOrSubPath(PlaceOf(folder), place)) {
+      Refuse(file, "the package would contain itself; put it outside of the folder");
     }
-    const uint32_t source = Mount(folder, kSource, true);
-    if (source == 0) return kFailed;
+    Mount(folder);
+    const std::vector<Entry> entries = SourceEntries(/*may_have_links=*/true);
 
     // Whoever reads the old package keeps it, and it stays when this fails.
-    const std::string beside = file + ".new";
-    platform::DeleteFile(beside);
-    const PackageParameters parameters{.compress_type = filter_, .key = key_};
-    const uint32_t package = vfs_.CreateVFSFile(ToWide(beside).c_str(), &parameters, kTarget);
-    if (package == 0) return Complain(beside, ReasonText(vfs_.GetLastError()));
-    const bool copied =
-        ForEachEntry([&](const Entry& entry) { return PutIntoPackage(entry, source, package); });
-    const bool closed = vfs_.Unmount(package);
-    if (copied && closed && platform::MoveFile(beside, file)) return kDone;
-    if (copied) Complain(file, "the package cannot be written");
-    platform::DeleteFile(beside);
-    return kFailed;
+    platform::Replacement fresh(place);
+    const std::u16string path = ToWide(fresh.path().utf8());
+    const struct Backup {
+      std::u16string path;
+      ~Backup() { platform::DeleteFile(path); }
+    } backup{BackupPath(path)};
+    VFSHelper target;
+    const PackageParameters parameters{.compress_type = arguments_.filter, .key = arguments_.key};
+    const uint32_t root = target.CreateVFSFile(path.c_str(), &parameters, kRoot);
+    if (root == 0) Refuse(file, ReasonText(GetLastError()));
+    StartProgress(entries);
+    for (const Entry& entry : entries) PutIntoPackage(entry, &target, root);
+    if (!target.Unmount(root) || !fresh.TakePlace()) Refuse(file, ReasonText(kErrorWrite));
+    return kDone;
   }
 
   ExitStatus List(const std::string& file) {
-    if (MountPackage(file) == 0) return kFailed;
-    const auto entries = SourceEntries();
-    if (!entries) return kFailed;
-    for (const Entry& entry : *entries) {
+    MountPackage(file);
+    const ExitStatus status = ForEachEntry(SourceEntries(), [](const Entry& entry) {
       fmt::print("{:>10}  {}{}\n", entry.size, Printable(entry.path), entry.is_folder() ? "/" : "");
-    }
-    return std::fflush(stdout) == 0 ? kDone : Complain("list", "the output cannot be written");
+    });
+    if (std::fflush(stdout) != 0) Refuse("list", "the output cannot be written");
+    return status;
   }
 
-  ExitStatus Extract(const std::string& file, const std::string& folder) {
-    const uint32_t package = MountPackage(file);
-    if (package == 0) return kFailed;
-    if (!VFS_EnsureDirectory(AbsolutePath(folder))) {
-      return Complain(folder, "the folder cannot be created");
+  ExitStatus Extract(const std::string& file, const std::string& folder, const std::string& name) {
+    MountPackage(file);
+    std::vector<Entry> entries = SourceEntries();
+    if (!name.empty()) KeepOnly(name, &entries);
+    const std::u16string place = PlaceOf(folder);
+    if (!VFS_EnsureDirectory(place)) Refuse(folder, "the folder cannot be created");
+    const platform::KnownNames known_names;
+    StartProgress(entries);
+    return ForEachEntry(entries, [&](const Entry& entry) { PutOnDisk(entry, place); });
+  }
+
+  ExitStatus Convert(const std::string& file) {
+    ConvertProgress progress(file);
+    const std::string_view key = KeyOrDefault(arguments_.key);
+    if (vfs_.UpgradeToV2(ToWide(file).c_str(), arguments_.wide_names, key.data(),
+                         static_cast<uint32_t>(key.size()), &progress)) {
+      return kDone;
     }
-    const uint32_t target = Mount(folder, kTarget, false);
-    if (target == 0 || !LookInto(u"")) return kFailed;
-    const std::u16string place = AbsolutePath(folder);
-    const bool copied = ForEachEntry(
-        [&](const Entry& entry) { return PutOnDisk(entry, package, target, place + entry.path); });
-    return copied ? kDone : kFailed;
+    const uint32_t error = GetLastError();
+    Refuse(file, error == kErrorOldVersion ? "the package does not have the old format"
+                                           : ReasonText(error));
   }
 
  private:
-  static constexpr const char16_t* kSource = u"\\source";
-  static constexpr const char16_t* kTarget = u"\\target";
+  // Source and target have a facade each, so that paths are the same in both.
+  static constexpr const char16_t* kRoot = u"\\";
+  static constexpr uint32_t kPartSize = 4 << 20;
 
-  static std::u16string AbsolutePath(const std::string& path) {
-    const std::u16string wide = ToWide(path);
-    return VFS_NormalizePath(
-        VFS_IsRelativePath(wide) ? VFS_JoinPath(ToWide(platform::CurrentFolder()), wide) : wide);
-  }
-
-  uint32_t Mount(const std::string& path, const char16_t* place, bool read_only) {
+  void Mount(const std::string& path) {
     SetLastError(kErrorNone);
-    const uint32_t root = vfs_.Mount(ToWide(path).c_str(), place, key_.data(),
-                                     static_cast<uint32_t>(key_.size()), read_only);
-    const uint32_t error = vfs_.GetLastError();
-    if (root == 0) {
-      Complain(path, ReasonText(error));
-    } else if (error == kErrorRepaired) {
-      Complain(path, "its writer was interrupted; the contents from before have been restored");
+    const uint32_t root = vfs_.Mount(ToWide(path).c_str(), kRoot, arguments_.key.data(),
+                                     static_cast<uint32_t>(arguments_.key.size()), true);
+    const uint32_t error = GetLastError();
+    if (root == 0) Refuse(path, ReasonText(error));
+    if (error == kErrorRepaired) {
+      Say(path + ": its writer was interrupted; the contents from before have been restored");
     }
-    return root;
   }
 
-  uint32_t MountPackage(const std::string& file) {
-    if (!platform::FolderExists(file)) return Mount(file, kSource, true);
-    Complain(file, ReasonText(kErrorNoPackage));
-    return 0;
-  }
-
-  /// What a folder holds; nothing when it cannot be read.
-  std::optional<std::vector<Entry>> ChildrenOf(const char16_t* mount,
-                                               const std::u16string& folder) {
-    std::vector<Entry> children;
-    VFSFileInfo info;
-    SetLastError(kErrorNone);
-    const uint32_t listing = vfs_.FindFirstChild((mount + folder).c_str(), &info);
-    if (listing == 0 && vfs_.GetLastError() != kErrorNone) {
-      Complain(Printable(folder), ReasonText(vfs_.GetLastError()));
-      return std::nullopt;
-    }
-    for (bool more = listing != 0; more; more = vfs_.FindNextChild(listing, &info)) {
-      children.push_back({folder + u"\\" + info.name, info.attributes, info.size});
-    }
-    if (listing != 0) vfs_.FindClose(listing);
-    return children;
+  void MountPackage(const std::string& file) {
+    if (platform::FolderExists(file)) Refuse(file, ReasonText(kErrorNoPackage));
+    Mount(file);
   }
 
   /// All of the source in the order of packages, where folders stand before what is in them.
-  std::optional<std::vector<Entry>> SourceEntries() {
+  std::vector<Entry> SourceEntries(bool may_have_links = false) {
     std::vector<Entry> entries;
-    std::vector<std::u16string> folders = {u""};
+    std::vector<std::u16string> folders = {kRoot};
     while (!folders.empty()) {
-      const std::u16string folder = folders.back();
+      CheckSignals();
+      const std::u16string folder = std::move(folders.back());
       folders.pop_back();
-      const auto children = ChildrenOf(kSource, folder);
-      if (!children) return std::nullopt;
-      for (const Entry& child : *children) {
-        if (!IsUsable(child.path.substr(folder.size() + 1))) {
-          Complain(Printable(child.path), "a path cannot hold this name");
-          return std::nullopt;
+      for (Entry& child : ChildrenOf(folder)) {
+        const bool is_link = may_have_links && (child.attributes & platform::kAttributeLink) != 0;
+        if (child.is_folder() && is_link) {
+          Say(Printable(child.path) + ": what is behind this link stays out");
+        } else if (child.is_folder() && child.has_usable_name) {
+          folders.push_back(child.path);
         }
-        entries.push_back(child);
-        if (child.is_folder()) folders.push_back(child.path);
+        entries.push_back(std::move(child));
       }
     }
     std::ranges::sort(entries, PathLess(), &Entry::path);
     return entries;
   }
 
-  /// Calls `put` with each entry of the source until it answers false.
-  template <typename Put>
-  bool ForEachEntry(const Put& put) {
-    const auto entries = SourceEntries();
-    if (!entries) return false;
-    Progress progress(entries->size());
-    for (size_t i = 0; i < entries->size(); ++i) {
-      if (!put((*entries)[i])) return false;
-      progress.Show(i + 1);
+  std::vector<Entry> ChildrenOf(const std::u16string& folder) {
+    std::vector<Entry> children;
+    VFSFileInfo info;
+    SetLastError(kErrorNone);
+    const uint32_t listing = vfs_.FindFirstChild(folder.c_str(), &info);
+    if (listing == 0 && GetLastError() != kErrorNone) {
+      Refuse(Printable(folder), ReasonText(GetLastError()));
     }
-    return true;
-  }
-
-  static bool Refuse(const Entry& entry, std::string_view reason) {
-    Complain(Printable(entry.path), reason);
-    return false;
-  }
-
-  bool Put(const Entry& entry, uint32_t source, uint32_t target) {
-    const char16_t* const path = entry.path.c_str();
-    return (entry.is_folder() ? vfs_.CreateFile(target, path, true, 0, 0)
-                              : vfs_.CopyFiles(source, path, target, path, nullptr)) ||
-           Refuse(entry, ReasonText(vfs_.GetLastError()));
-  }
-
-  bool PutIntoPackage(const Entry& entry, uint32_t source, uint32_t package) {
-    VFSFileInfo there;
-    if (!vfs_.GetFileInfo((kTarget + entry.path).c_str(), &there)) {
-      return Put(entry, source, package);
+    for (bool more = listing != 0; more; more = vfs_.FindNextChild(listing, &info)) {
+      children.push_back(
+          {VFS_JoinPath(folder, info.name), info.attributes, info.size, IsUsable(info.name)});
     }
-    return (entry.is_folder() && there.is_folder()) ||
-           Refuse(entry, "another name differs in its case only");
+    if (listing != 0) vfs_.FindClose(listing);
+    return children;
   }
 
-  bool PutOnDisk(const Entry& entry, uint32_t source, uint32_t target, std::u16string_view place) {
-    const auto there = there_.find(entry.path);
-    if (there == there_.end()) return PutNew(entry, place) || Put(entry, source, target);
-    if (!entry.is_folder()) return Put(entry, source, target);
-    if ((there->second & platform::kAttributeFolder) == 0) {
-      return Refuse(entry, "a file stands where a folder should go");
-    }
-    if ((there->second & platform::kAttributeLink) != 0) {
-      return Refuse(entry, "a link stands here, and leads out of the folder");
-    }
-    return LookInto(entry.path);
+  void StartProgress(const std::vector<Entry>& entries) {
+    uint64_t total = 0;
+    for (const Entry& entry : entries) total += kEntryCost + entry.size;
+    progress_ = Progress(total);
   }
 
-  /// The short way for names that are new in their folder. To say so itself, the facade would look
-  /// through the whole folder for other spellings, once for each file.
-  bool PutNew(const Entry& entry, std::u16string_view place) {
-    const auto path = platform::PathText::AsSpelt(place);
-    if (entry.is_folder()) return platform::CreateFolder(path);
-    auto out = platform::File::Open(path, platform::Access::kWrite, platform::Share::kRead,
-                                    platform::Disposition::kCreateNew);
-    const uint32_t file = out ? vfs_.OpenFile((kSource + entry.path).c_str()) : 0;
+  /// Leaves a file, or a folder with all that is in it, and the folders that lead there.
+  static void KeepOnly(const std::string& name, std::vector<Entry>* entries) {
+    const std::u16string path = VFS_JoinPath(kRoot, VFS_NormalizePath(ToWide(name)));
+    const auto is_it = [&](const Entry& entry) { return PathEqual(entry.path, path); };
+    if (std::ranges::none_of(*entries, is_it)) Refuse(name, ReasonText(kErrorNotFound));
+    std::erase_if(*entries, [&](const Entry& entry) {
+      return !VFS_IsSameOrSubPath(path, entry.path) && !VFS_IsSubPath(entry.path, path);
+    });
+  }
+
+  /// Hands the content of a source file to `take`, part by part. `take` is false (last error) when
+  /// it cannot go on.
+  template <typename Take>
+  void ReadParts(const Entry& entry, const Take& take) {
+    const uint32_t file = vfs_.OpenFile(entry.path.c_str());
     bool success = file != 0;
-    std::vector<std::byte> part(std::min<uint32_t>(entry.size, 4 << 20));
-    for (uint32_t left = entry.size, read = 0; success && left > 0; left -= read) {
-      const auto size = static_cast<uint32_t>(part.size());
-      success = vfs_.ReadFile(file, part.data(), size, &read) && read > 0 &&
-                out->Write(std::span(part).first(read));
+    uint32_t read = 0;
+    for (uint32_t left = entry.size; success && left > 0; left -= read) {
+      const auto size = std::min(left, kPartSize);
+      success = vfs_.ReadFile(file, part_.data(), size, &read) &&
+                (read == size || Fail(kErrorRead)) && take(std::span(part_).first(size));
+      progress_.Add(size, entry.path);
     }
+    // A file on disk may have grown, or be larger than its size can tell.
+    success =
+        success && vfs_.ReadFile(file, part_.data(), 1, &read) && (read == 0 || Fail(kErrorRead));
     if (file != 0) vfs_.CloseFile(file);
-    return success && out->Close();
+    if (!success) Refuse(entry, ReasonText(GetLastError()));
   }
 
-  bool LookInto(const std::u16string& folder) {
-    const auto children = ChildrenOf(kTarget, folder);
-    if (!children) return false;
-    for (const Entry& child : *children) there_[child.path] = child.attributes;
-    return true;
+  void PutIntoPackage(const Entry& entry, VFSHelper* target, uint32_t root) {
+    CheckName(entry);
+    progress_.Add(kEntryCost, entry.path);
+    const char16_t* const path = entry.path.c_str();
+    VFSFileInfo there;
+    if (target->GetFileInfo(path, &there)) {
+      if (entry.is_folder() && there.is_folder()) return;
+      Refuse(entry, "another name differs in its case only");
+    }
+    const uint32_t piece_size = entry.is_folder() ? 0 : kPartSize;
+    if (!target->CreateFile(root, path, entry.is_folder(), 0, piece_size)) {
+      Refuse(entry, ReasonText(GetLastError()));
+    }
+    if (entry.is_folder()) return;
+    ReadParts(entry, [&](std::span<const std::byte> part) {
+      const auto size = static_cast<uint32_t>(part.size());
+      return target->AppendFile(root, path, part.data(), size, entry.size);
+    });
   }
 
-  const std::string key_;
-  const uint8_t filter_;
+  void PutOnDisk(const Entry& entry, const std::u16string& root) {
+    progress_.Add(kEntryCost, entry.path);
+    const std::u16string path = root + entry.path;
+    const auto there = platform::GetFileInfo(path);
+    if (!entry.is_folder()) {
+      if (there && there->is_folder()) Refuse(entry, "a folder stands where a file should go");
+      return PutFileOnDisk(entry, path, there ? there->name : "");
+    }
+    if (!there && !platform::CreateFolder(path)) Refuse(entry, ReasonText(kErrorCreate));
+    if (there && !there->is_folder()) Refuse(entry, "a file stands where a folder should go");
+    if (there && (there->attributes & platform::kAttributeLink) != 0) {
+      Refuse(entry, "a link stands here, and leads out of the folder");
+    }
+  }
+
+  /// `old_name` is how the file is spelt that it replaces.
+  void PutFileOnDisk(const Entry& entry, const std::u16string& path, const std::string& old_name) {
+    const std::string name = ToUtf8(VFS_GetLastPathPart(path));
+    const auto place =
+        platform::PathText::AsSpelt(platform::SystemPath(VFS_GetParentPath(path)) + '/' + name);
+    platform::Replacement fresh(place);
+    auto out = platform::File::Open(fresh.path(), platform::Access::kWrite, platform::Share::kRead,
+                                    platform::Disposition::kCreateNew);
+    if (!out) Refuse(entry, ReasonText(kErrorCreate));
+    ReadParts(entry, [&](std::span<const std::byte> part) {
+      return out->Write(part) || Fail(kErrorWrite);
+    });
+    const bool gets_new_name = !old_name.empty() && old_name != name;
+    if (!out->Close() || (gets_new_name && !platform::MoveFile(path, place)) ||
+        !fresh.TakePlace()) {
+      Refuse(entry, ReasonText(kErrorWrite));
+    }
+  }
+
+  const Arguments& arguments_;
   VFSHelper vfs_;
-  std::map<std::u16string, uint32_t, PathLess> there_;  // attributes of what the target folder held
+  std::vector<std::byte> part_ = std::vector<std::byte>(kPartSize);
+  Progress progress_{0};
 };
 
-ExitStatus Run(const std::vector<std::string>& arguments) {
-  const std::optional<Options> options = ParseArguments(arguments);
-  if (options) {
-    Tool tool(*options);
-    const auto& [command, paths, filter, key] = *options;
-    if (command == "pack" && paths.size() == 2) return tool.Pack(paths[0], paths[1]);
-    if (command == "list" && paths.size() == 1) return tool.List(paths[0]);
-    if (command == "extract" && paths.size() == 2) return tool.Extract(paths[0], paths[1]);
+ExitStatus Run(const std::vector<std::string>& words) {
+  const Arguments arguments = ParseArguments(words);
+  if (arguments.help) {
+    fmt::print("{}", kUsage);
+    return kDone;
   }
-  const bool is_question = arguments == std::vector<std::string>{"--help"};
-  fmt::print(is_question ? stdout : stderr, "{}", kUsage);
-  return is_question ? kDone : kWrongUsage;
+  platform::SetSystemCodePage(static_cast<uint32_t>(SettingInt(Setting::kSystemCodePage)));
+  SetDefaultKey(SettingText(Setting::kArchiveKey));
+  Tool tool(arguments);
+  const auto& paths = arguments.paths;
+  if (arguments.command == "list") return tool.List(paths[0]);
+  CatchSignals();
+  if (arguments.command == "pack") return tool.Pack(paths[0], paths[1]);
+  if (arguments.command == "convert") return tool.Convert(paths[0]);
+  return tool.Extract(paths[0], paths[1], paths.size() > 2 ? paths[2] : "");
 }
 
 }  // namespace
 }  // namespace pelmo::vfs
 
-int main(int argc, char** argv) try {
-  return pelmo::vfs::Run(std::vector<std::string>(argv + 1, argv + argc));
-} catch (const std::exception& error) {  // no memory, or an output that takes no more
-  std::fprintf(stderr, "orva-vfs: %s\n", error.what());
-  return pelmo::vfs::kFailed;
+int main(int argc, char** argv) {
+  using namespace pelmo::vfs;
+  try {
+    return Run({argv + 1, argv + argc});
+  } catch (const WrongUsage& wrong) {
+    Say(wrong.reason);
+    std::fputs(kUsage.data(), stderr);
+    return kWrongUsage;
+  } catch (const Stopped&) {
+    std::raise(stop_signal);  // the system's own handler is back
+  } catch (const std::exception& error) {
+    Say(error.what());  // trouble, no memory, or an output that takes no more
+  }
+  return kFailed;
 }

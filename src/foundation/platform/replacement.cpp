@@ -1,0 +1,69 @@
+#include "platform/replacement.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <utility>
+
+#include "platform/file_descriptor.h"
+#include "platform/random.h"
+
+namespace pelmo::platform {
+namespace {
+
+std::string NewNameBeside(const std::string& path) {
+  constexpr char kDigits[] = "0123456789abcdef";
+  std::string name = path.substr(0, path.rfind('/') + 1) + ".~";
+  for (const uint8_t byte : NewGuid()) {
+    name += kDigits[byte >> 4];
+    name += kDigits[byte & 15];
+  }
+  return name + ".tmp";
+}
+
+/// Gives the new file what belongs to the old one's place. Whoever watches the time of the last
+/// write sees every change, even two within one tick of the system's clock.
+bool TakeOver(const char* path, const struct stat& old) {
+  struct stat fresh;
+  if (chmod(path, old.st_mode & 07777) != 0 || stat(path, &fresh) != 0) return false;
+  const auto time = [](const timespec& t) { return std::pair(t.tv_sec, t.tv_nsec / 100); };
+  if (time(fresh.st_mtim) > time(old.st_mtim)) return true;
+
+  timespec next = old.st_mtim;
+  next.tv_nsec += 100;
+  if (next.tv_nsec >= 1'000'000'000) next = {next.tv_sec + 1, 0};
+  const timespec times[2] = {{0, UTIME_OMIT}, next};
+  return utimensat(AT_FDCWD, path, times, 0) == 0;
+}
+
+}  // namespace
+
+Replacement::Replacement(const PathText& place)
+    : place_(SystemPath(place)), path_(PathText::AsSpelt(PortablePath(NewNameBeside(place_)))) {}
+
+Replacement::~Replacement() {
+  if (!has_taken_place_) unlink(SystemPath(path_).c_str());
+}
+
+bool Replacement::TakePlace() {
+  const std::string path = SystemPath(path_);
+  struct stat old;
+  const bool replaces = lstat(place_.c_str(), &old) == 0 && S_ISREG(old.st_mode);
+  has_taken_place_ =
+      (!replaces || TakeOver(path.c_str(), old)) && rename(path.c_str(), place_.c_str()) == 0;
+  return has_taken_place_ || FailWith();
+}
+
+bool ReplaceFile(const PathText& path, std::string_view bytes) {
+  // A link stays one, and who may not write a file may not replace it either.
+  const PathText place = PathText::AsSpelt(RealPath(path));
+  if (access(SystemPath(place).c_str(), W_OK) != 0 && errno != ENOENT) return FailWith();
+  Replacement replacement(place);
+  auto file = File::Open(replacement.path(), Access::kWrite, Share::kRead, Disposition::kCreateNew);
+  return file && file->Write(bytes) && file->Sync() && file->Close() && replacement.TakePlace();
+}
+
+}  // namespace pelmo::platform
