@@ -100,7 +100,7 @@ class Platform:
 
     def log(self):
         """What the games wrote to their log files."""
-        return "".join(log_reader.read_log(file) for file in sorted((self.folder / "log").glob("*.log")))
+        return "".join(log_reader.read_log(file) for file in sorted((self.folder / "log").glob("orva.*.log")))
 
     def secrets(self):
         connection = http.client.HTTPConnection("127.0.0.1", self.ports["port"])

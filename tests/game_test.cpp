@@ -138,6 +138,7 @@ TEST(Game, LivesWithThePlatformFromLoadingTheLibraryToItsLastLogLine) {
   arguments.PushBack("--orva_dev_mode");
   ASSERT_TRUE(orva.Initialize(kGame, arguments));
   EXPECT_FALSE(std::filesystem::exists(old_log));
+  EXPECT_EQ(std::filesystem::exists(logs / "mlane.log"), plain_log) << "as the setting says";
 
   OrvaLoggedUserInfo player;
   EXPECT_TRUE(PumpUntil(orva, [&] { return login->GetLoggedUserInfo(&player) == kSuccess; }));

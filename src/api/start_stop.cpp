@@ -3,6 +3,7 @@
 #include "api/platform_link.h"
 #include "base/common.h"
 #include "base/log.h"
+#include "bus/log/bus_log.h"
 #include "codec/json.h"
 #include "codec/string_encoder.h"
 #include "core/common_info.h"
@@ -60,6 +61,9 @@ void StartLog() {
   logger::Instance().Init(log);
   ClearLogFile(logger::Instance().LogFolder(), logger::Instance().LogFilePath());
   LoadLogLevel();
+  if (const std::string& device = SettingText(Setting::kBusLog); !device.empty()) {
+    bus::mlane_init_log(bus::BusLogDevice(device, logger::Instance().LogFolder()));
+  }
 }
 
 bool StartWindows() {

@@ -92,6 +92,7 @@ class File {
   bool Write(std::string_view text) { return Write(std::as_bytes(std::span(text))); }
   bool WriteAt(uint64_t offset, std::span<const std::byte> bytes);
 
+  void Seek(uint64_t offset) { position_ = offset; }  // beyond the end is allowed
   uint64_t Position() const { return position_; }
   std::optional<uint64_t> Size() const;
   bool Truncate(uint64_t size);

@@ -9,6 +9,8 @@
 #include <span>
 #include <string_view>
 
+#include "platform/shared_file.h"
+
 namespace pelmo::platform {
 
 class NamedMemory {
@@ -22,14 +24,17 @@ class NamedMemory {
   NamedMemory(const NamedMemory&) = delete;
   NamedMemory& operator=(const NamedMemory&) = delete;
 
-  std::span<std::byte> bytes() const;
+  std::span<std::byte> bytes() const { return bytes_; }
   /// Whether `Create` found it made already.
-  bool existed() const;
+  bool existed() const { return existed_; }
 
  private:
-  class Impl;
-  explicit NamedMemory(std::unique_ptr<Impl> impl);
-  std::unique_ptr<Impl> impl_;
+  NamedMemory(const PathText& path, std::unique_ptr<SharedFile> file, size_t size, bool existed);
+
+  const PathText path_;
+  std::unique_ptr<SharedFile> file_;
+  const std::span<std::byte> bytes_;
+  const bool existed_;
 };
 
 }  // namespace pelmo::platform

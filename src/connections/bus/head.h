@@ -1,0 +1,111 @@
+// Addresses of the bus, and the head that every package begins with. docs/bus.md has the formats.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+
+#include "bus/error.h"
+
+namespace pelmo::bus {
+
+// Flags of a head
+inline constexpr uint8_t MLANE_HEAD_FLAG_WITH_ROUTE = 0x01;
+inline constexpr uint8_t MLANE_HEAD_FLAG_SYN = 0x02;
+inline constexpr uint8_t MLANE_HEAD_FLAG_TACE = 0x04;
+inline constexpr uint8_t MLANE_HEAD_FLAG_WITH_ACK = 0x08;
+inline constexpr uint8_t MLANE_HEAD_FLAG_COUNTERFEIT_DATA = 0x10;
+inline constexpr uint8_t MLANE_HEAD_FLAG_TEST_MSG = 0x20;
+inline constexpr uint8_t MLANE_HEAD_FLAG_WITH_TIMESTAMP = 0x40;
+inline constexpr uint8_t MLANE_HEAD_FLAG_HEARTBEAT = 0x80;
+
+// Bits of `ExtendFlag`
+inline constexpr int32_t MLANE_HEARTBEAT_MSG_TYPE_SYN = 1;
+inline constexpr int32_t MLANE_HEARTBEAT_MSG_TYPE_ACK = 2;
+inline constexpr int32_t MLANE_HEARTBEAT_MSG_TYPE_QUIT = 4;
+inline constexpr int32_t MLANE_EVENT_NOTIFY_MSG = 8;
+
+inline constexpr uint8_t MLANE_HEAD_CMD_TRANSFER_DATA = 0;
+inline constexpr uint8_t MLANE_HEAD_CMD_HANDSHAKE_CLI_SYN_V2 = 100;
+
+inline constexpr uint8_t MLANE_TIMESTAP_VERSION = 2;
+inline constexpr int MLANE_FORWARD_MAX_ROUTE = 32;
+
+#pragma pack(push, 1)
+
+struct MlaneTimeStampInternal {
+  int64_t Sec;
+  uint32_t USec;
+  uint32_t Cumm;
+};
+
+struct TDataHeadExt {
+  uint8_t Route;
+  int8_t IsDyed;
+  int32_t DyedID;
+  int32_t RouteAddr[MLANE_FORWARD_MAX_ROUTE];
+};
+
+struct TSynHeadExt {
+  uint8_t SynFlag;
+  uint8_t Reserve;
+};
+
+struct TSynHeadExtV2 {
+  uint8_t SynFlag;
+  uint32_t Ip;
+  uint16_t Port;
+  uint64_t Reserve;
+};
+
+/// `Cmd` selects the member.
+union TheadExt {
+  TDataHeadExt DataHead;    // MLANE_HEAD_CMD_TRANSFER_DATA
+  TSynHeadExtV2 SynHeadV2;  // MLANE_HEAD_CMD_HANDSHAKE_CLI_SYN_V2
+  TSynHeadExt SynHead;      // all others
+};
+
+struct MlaneHead {
+  uint8_t Ver;
+  uint8_t HeadLen;
+  int16_t CheckSum;
+  int32_t BodyLen;
+  int32_t Dst;
+  int32_t Src;
+  int32_t Seq;
+  uint8_t Flag;
+  uint8_t Cmd;
+  int32_t RecvSeq;
+  TheadExt ExtHead;
+  MlaneTimeStampInternal TimeStamp;
+  int32_t ExtendFlag;
+};
+
+#pragma pack(pop)
+
+inline constexpr size_t kMaxEncodedHead = 180;
+/// Where a reader looks for a filler's mark.
+inline constexpr size_t kFlagOffset = 20;
+
+/// Of the encoded head; 0 when it has more addresses than it can carry.
+size_t mlane_head_size(const MlaneHead& head);
+/// Also fills the head's own `Ver`, `HeadLen` and `CheckSum`.
+MlaneResult mlane_encode_head(MlaneHead& head, std::span<std::byte> buffer);
+/// Reads a head from the beginning of `bytes`. On failure some of its fields are filled.
+MlaneResult mlane_decode_head(MlaneHead& head, std::span<const std::byte> bytes);
+
+/// The package that fills the end of a queue.
+std::span<const std::byte, 48> CounterfeitPackage();
+
+/// With bit 0 of `flags` the package gets a number under which the log follows it; with bit 1 it
+/// takes over the number of the package `reference`.
+void mlane_dye_pkg(MlaneHead& head, const MlaneHead* reference, int flags);
+/// Tells the log where such a package has passed.
+void mlane_log_dyedpkg(const MlaneHead& head, const char* operation);
+
+std::string mlane_addr_to_text(int32_t address);
+/// The name of an address in a scheme of names. There is none, so this is empty and logged.
+std::string mlane_addr_ntoa(int32_t address);
+
+}  // namespace pelmo::bus

@@ -1,0 +1,156 @@
+#include "platform/shared_file.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <thread>
+
+#include "platform/clock.h"
+#include "platform/error.h"
+#include "platform/file_descriptor.h"
+#include "platform/process.h"
+#include "platform/random.h"
+
+namespace pelmo::platform {
+namespace {
+
+constexpr uint64_t kPatience = 2'000;  // ms
+
+/// Anybody may be able to put a file there.
+bool IsOwnFile(const Descriptor& file) {
+  struct stat status;
+  return fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode) &&
+         status.st_uid == CurrentUserId();
+}
+
+/// False when that takes too long.
+bool WaitForOther(uint64_t start) {
+  if (TickCount() - start > kPatience) {
+    SetLastError(kSharingViolation);
+    return false;
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  return true;
+}
+
+bool IsEmpty(const Descriptor& file) {
+  struct stat status;
+  return fstat(file.get(), &status) == 0 && status.st_size == 0;
+}
+
+/// The file with its shared lock. Not open (last error) on failure.
+Descriptor Join(const std::string& path, bool delete_unused) {
+  for (const uint64_t start = TickCount();;) {
+    Descriptor file = OpenDescriptor(path, O_RDWR | O_NOFOLLOW);
+    if (!file) {
+      FailAt(path);
+      return file;
+    }
+    if (!IsOwnFile(file)) {
+      FailWith(EACCES);
+      return Descriptor();
+    }
+    if (delete_unused && TryLock(file.get(), LOCK_EX)) {
+      if (IsFileAt(file.get(), path)) unlink(path.c_str());
+      continue;
+    }
+    // An empty file has just been made by somebody who does not hold its lock yet.
+    if (TryLock(file.get(), LOCK_SH) && !IsEmpty(file)) {
+      if (IsFileAt(file.get(), path)) return file;
+      continue;
+    }
+    file.Close();
+    if (!WaitForOther(start)) return file;
+  }
+}
+
+/// A file without a name. Where the file system has none of these, it has one that goes with this.
+struct NewFile {
+  explicit NewFile(const std::string& folder)
+      : file(OpenDescriptor(folder, O_TMPFILE | O_RDWR, 0600)) {
+    if (file || (errno != EOPNOTSUPP && errno != EISDIR)) return;
+    name = folder + "/.~";
+    for (const uint8_t byte : NewGuid()) name += std::to_string(byte);
+    file = OpenDescriptor(name, O_CREAT | O_EXCL | O_RDWR, 0600);
+  }
+  ~NewFile() {
+    if (!name.empty()) unlink(name.c_str());
+  }
+
+  Descriptor file;
+  std::string name;
+};
+
+}  // namespace
+
+std::unique_ptr<SharedFile> SharedFile::Open(const PathText& path) {
+  return Hold(Join(SystemPath(path), false).Release());
+}
+
+std::unique_ptr<SharedFile> SharedFile::OpenUsed(const PathText& path) {
+  return Hold(Join(SystemPath(path), true).Release());
+}
+
+std::unique_ptr<SharedFile> SharedFile::Create(
+    const PathText& path, size_t size, const std::function<void(std::span<std::byte>)>& fill) {
+  const std::string system_path = SystemPath(path);
+  NewFile fresh(system_path.substr(0, system_path.rfind('/')));
+  const int descriptor = fresh.file.get();
+  if (descriptor < 0 || fchmod(descriptor, 0600) != 0) {
+    FailAt(system_path);
+    return nullptr;
+  }
+  // A full disk is an error here, and would be a signal later.
+  if (const int error = posix_fallocate(descriptor, 0, static_cast<off_t>(size))) {
+    FailWith(error);
+    return nullptr;
+  }
+  auto shared = Hold(fresh.file.Release());
+  if (!shared) return nullptr;
+  fill(shared->bytes());
+  const std::string name =
+      fresh.name.empty() ? "/proc/self/fd/" + std::to_string(descriptor) : fresh.name;
+  if (TryLock(descriptor, LOCK_SH) &&
+      linkat(AT_FDCWD, name.c_str(), AT_FDCWD, system_path.c_str(), AT_SYMLINK_FOLLOW) == 0) {
+    return shared;
+  }
+  FailWith();
+  return nullptr;
+}
+
+std::unique_ptr<SharedFile> SharedFile::Hold(int descriptor) {
+  if (descriptor < 0) return nullptr;
+  Descriptor file(descriptor);
+  struct stat status;
+  if (fstat(descriptor, &status) == 0) {
+    const auto size = static_cast<size_t>(status.st_size);
+    void* const memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
+    if (memory != MAP_FAILED) {
+      return std::unique_ptr<SharedFile>(
+          new SharedFile(file.Release(), {static_cast<std::byte*>(memory), size}));
+    }
+  }
+  FailWith();
+  return nullptr;
+}
+
+SharedFile::~SharedFile() {
+  munmap(bytes_.data(), bytes_.size());
+  UnlockAndClose(descriptor_);
+}
+
+std::string SystemFolder() {
+  if (const char* const folder = std::getenv("SystemRoot"); folder != nullptr && *folder != 0) {
+    return folder;
+  }
+  const std::string folder = "/tmp/" + Scope() + "." + std::to_string(CurrentUserId());
+  struct stat status;
+  if (mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) return FailWith(), "";
+  if (lstat(folder.c_str(), &status) != 0) return FailWith(), "";
+  if (!S_ISDIR(status.st_mode) || status.st_uid != CurrentUserId()) return FailWith(EACCES), "";
+  return PortablePath(folder);
+}
+
+}  // namespace pelmo::platform
