@@ -27,6 +27,8 @@ def read_start_block(game_id):
     """The path of the platform's library."""
     name = f"/dev/shm/{SCOPE}.{os.getuid()}.Orva.SharedMemory.{game_id}"
     with open(name, "rb") as memory:
+        if os.fstat(memory.fileno()).st_uid != os.getuid():  # anybody may put a file there
+            raise SystemExit("dedicated_server.py: the start block is somebody else's")
         fcntl.flock(memory, fcntl.LOCK_SH)  # who uses named memory holds it
         block = memory.read(524)
     if int.from_bytes(block[:4], "little") != 2:
