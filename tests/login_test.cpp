@@ -14,6 +14,8 @@
 #include "core/common_info.h"
 #include "link/link_testing.h"
 #include "orva/platform.h"
+#include "platform/file.h"
+#include "service/sandbox_testing.h"
 
 namespace pelmo {
 namespace {
@@ -213,6 +215,28 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
     const Person person("Welcome back", Picture("quick-login") + "xdotool key Return");
     EXPECT_EQ(events.Next(kOrvaLoginResult), "0 700001 quick; ");
   }
+  // And without the client a yes is worth nothing.
+  {
+    const std::string asked = testing::TempDir() + "orva_asked";
+    EXPECT_EQ(Helper().AsyncPelmoLogin(0, "alone"), kSuccess);
+    const Person person("Welcome back", "touch " + asked + "; sleep 0.5; xdotool key Return");
+    EXPECT_TRUE(FireUntil([&] { return platform::DeleteFile(asked); }));
+    client->Say(R"({"die": true})");
+    EXPECT_EQ(events.Next(kOrvaLoginResult), "1010001 700001 alone; ");
+  }
+
+  // What is under way when another player comes is his.
+  SandboxSite(web).SetFaults(R"([{"do": "delay", "seconds": 4, "times": 1, "path": "upticket"}])");
+  EXPECT_EQ(OrvaPlatformFactory()->PlatformUtils()->AsyncSetupBrowserCookies("late"), kSuccess);
+  {
+    EXPECT_EQ(Helper().AsyncPelmoLogin(0, "again"), kSuccess);
+    const Person person("Sign in to Pelmo",
+                        "xdotool type Björn; xdotool key Tab; xdotool type björn1; sleep 0.2; "
+                        "xdotool key Return");
+    EXPECT_EQ(events.Next(kOrvaLoginResult), "0 700002 again; ");
+  }
+  EXPECT_EQ(events.Next(kOrvaPlatformSetupCookieResult), "0 700002 late; ");
+  EXPECT_EQ(CookieOwner(), "700002");
   EXPECT_TRUE(events.heard.empty());
 }
 
