@@ -20,6 +20,8 @@
 #include "orva/friend_push_msg.h"
 #include "orva/load.h"
 #include "orva/login_account_mgr.h"
+#include "orva/payment.h"
+#include "orva/query_protocol_mgr.h"
 #include "orva/utils.h"
 
 namespace pelmo {
@@ -55,6 +57,15 @@ class PictureHandler final : public IOrvaEvent {
   OrvaGetImageDataResult picture;
   std::thread::id thread;
   int count = 0;
+};
+
+class PaymentHandler final : public IOrvaCallResult {
+ public:
+  void OnOrvaCallResult(uint32_t, void* result, uint32_t) override {
+    answer = static_cast<OrvaPayProductResult*>(result)->result_json;
+  }
+
+  std::string answer;
 };
 
 std::string Pixel(const OrvaGetImageDataResult& picture, int x, int y) {
@@ -146,6 +157,15 @@ TEST(Game, LivesWithThePlatformFromLoadingTheLibraryToItsLastLogLine) {
 
   EXPECT_NE(orva.Component<FriendPushMsg>(), nullptr);
   EXPECT_NE(orva.Component<OrvaLoginAccountMgr>(), nullptr);
+  EXPECT_NE(orva.Component<OrvaPayment>(), nullptr);
+
+  PaymentHandler payment;
+  const uint32_t tag = orva.Component<QueryProtocolMgr>()->PayProductRequest(
+      R"({"game_id":2000123,"product_id":1001,"product_num":1,"refer_price":5})");
+  orva.Component<CallbackMgr>()->AddCallResult(kOrvaPayProductResult, &payment, tag);
+  EXPECT_TRUE(PumpUntil(orva, [&] { return !payment.answer.empty(); }));
+  EXPECT_NE(payment.answer.find("token_id="), std::string::npos) << payment.answer;
+
   auto* utils = orva.Component<OrvaUtils>();
   EXPECT_EQ(utils->AsyncGetImageData(web + "/pictures/title.png", 0, 0, "title"), kSuccess);
   ASSERT_TRUE(PumpUntil(orva, [&] { return handler.count == 1; }));

@@ -108,21 +108,21 @@ std::string CookieOwner() {
 void UsePlatformPages(Events* events) {
   IOrvaPlatformUtils& utils = *OrvaPlatformFactory()->PlatformUtils();
   EXPECT_EQ(utils.AsyncGetAuthenticatedURL(0, "shop"), kSuccess);
-  EXPECT_EQ(events->Next(kOrvaPlatformGetAuthenticatedURLResult), "0 700002 shop; ");
+  EXPECT_EQ(events->Next(kOrvaPlatformGetAuthenticatedURLResult), "0 700004 shop; ");
   EXPECT_EQ(events->url.find("https://127.0.0.1/orva/mall_demo.html?code="), 0u) << events->url;
   EXPECT_EQ(utils.AsyncGetAuthenticatedURL(1, "other"), kSuccess);
-  EXPECT_EQ(events->Next(kOrvaPlatformGetAuthenticatedURLResult), "1010002 700002 other; ");
+  EXPECT_EQ(events->Next(kOrvaPlatformGetAuthenticatedURLResult), "1010002 700004 other; ");
 
   EXPECT_EQ(utils.AsyncGetUrl(0, ""), kFailure);
   EXPECT_EQ(utils.AsyncGetUrl(1, "store"), kSuccess);
-  EXPECT_EQ(events->Next(kOrvaGetUrlResult), "0 700002 store; ");
+  EXPECT_EQ(events->Next(kOrvaGetUrlResult), "0 700004 store; ");
   EXPECT_NE(events->url.find("/web/store.html"), std::string::npos) << events->url;
 
   EXPECT_EQ(CookieOwner(), "nobody");
   EXPECT_EQ(utils.AsyncSetupBrowserCookies("cookies"), kSuccess);
   EXPECT_EQ(utils.AsyncSetupBrowserCookies("more"), kFailure);
-  EXPECT_EQ(events->Next(kOrvaPlatformSetupCookieResult), "0 700002 cookies; ");
-  EXPECT_EQ(CookieOwner(), "700002");
+  EXPECT_EQ(events->Next(kOrvaPlatformSetupCookieResult), "0 700004 cookies; ");
+  EXPECT_EQ(CookieOwner(), "700004");
 }
 
 void FilterWords(Events* events) {
@@ -131,7 +131,7 @@ void FilterWords(Events* events) {
   EXPECT_EQ(utils.DirtyWordsFilter("heck", true, &checked), kErrorUtilsDirtyWordsNotReady);
   EXPECT_EQ(utils.AsyncSetupDirtyWordsFilter("words"), kSuccess);
   EXPECT_EQ(utils.AsyncSetupDirtyWordsFilter("again"), kFailure);
-  EXPECT_EQ(events->Next(kOrvaPlatformDirtyWordsFilterSetupResult), "0 700002 words; ");
+  EXPECT_EQ(events->Next(kOrvaPlatformDirtyWordsFilterSetupResult), "0 700004 words; ");
   const struct {
     const char* text;
     bool replace;
@@ -165,20 +165,20 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
                        "xdotool type Chlo; xdotool key Tab; xdotool type x; "
                        "xdotool key Return");
     const Person right("Try again",
-                       "xdotool key shift+Tab; xdotool key ctrl+a; sleep 0.3; xdotool type Björn; "
-                       "xdotool key Tab; xdotool type björn1; sleep 0.2; " +
+                       "xdotool key shift+Tab; xdotool key ctrl+a; sleep 0.3; xdotool type Dora; "
+                       "xdotool key Tab; xdotool type dora1; sleep 0.2; " +
                            Picture("login") + "xdotool key Return");
-    EXPECT_EQ(events.Next(kOrvaLoginResult), "0 700002 password; ");
+    EXPECT_EQ(events.Next(kOrvaLoginResult), "0 700004 password; ");
   }
-  EXPECT_EQ(PlayerName(), "Björn");
-  EXPECT_EQ(CurrentAccount(), 900002u);
+  EXPECT_EQ(PlayerName(), "Dora");
+  EXPECT_EQ(CurrentAccount(), 900004u);
 
   EXPECT_EQ(Helper().AsyncAcquirePlatformSessionTicket("ticket"), kSuccess);
-  EXPECT_EQ(events.Next(kOrvaAcquirePlatformSessionTicketResult), "0 700002 ticket; ");
-  EXPECT_EQ(events.ticket, "session of 700002");
+  EXPECT_EQ(events.Next(kOrvaAcquirePlatformSessionTicketResult), "0 700004 ticket; ");
+  EXPECT_EQ(events.ticket, "session of 700004");
   EXPECT_EQ(Helper().AsyncRequestPlatformGameNickname(7, "name"), kSuccess);
-  EXPECT_EQ(events.Next(kOrvaRequestPlatformGameNicknameResult), "0 700002 name; ");
-  EXPECT_EQ(events.nickname, "Björn of 7");
+  EXPECT_EQ(events.Next(kOrvaRequestPlatformGameNicknameResult), "0 700004 name; ");
+  EXPECT_EQ(events.nickname, "Dora of 7");
   EXPECT_EQ(Helper().IsAccountSameAsPelmo(nullptr), kFailure);
 
   UsePlatformPages(&events);
@@ -190,12 +190,12 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
   bool same = true;
   ASSERT_TRUE(FireUntil([&] { return Helper().IsAccountSameAsPelmo(&same) == kSuccess; }));
   EXPECT_FALSE(same);
-  EXPECT_EQ(PlayerName(), "Björn");
+  EXPECT_EQ(PlayerName(), "Dora");
   {
     EXPECT_EQ(Helper().AsyncSwitchAccount("no"), kSuccess);
     EXPECT_EQ(Helper().AsyncPelmoLogin(0, "meanwhile"), kFailure);
     const Person person("Switch account", "xdotool key Escape");
-    EXPECT_EQ(events.Next(kOrvaLoginSwitchResult), "1010001 700002 no; ");
+    EXPECT_EQ(events.Next(kOrvaLoginSwitchResult), "1010001 700004 no; ");
   }
   {
     EXPECT_EQ(Helper().AsyncSwitchAccount("yes"), kSuccess);
@@ -231,12 +231,12 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
   {
     EXPECT_EQ(Helper().AsyncPelmoLogin(0, "again"), kSuccess);
     const Person person("Sign in to Pelmo",
-                        "xdotool type Björn; xdotool key Tab; xdotool type björn1; sleep 0.2; "
+                        "xdotool type Dora; xdotool key Tab; xdotool type dora1; sleep 0.2; "
                         "xdotool key Return");
-    EXPECT_EQ(events.Next(kOrvaLoginResult), "0 700002 again; ");
+    EXPECT_EQ(events.Next(kOrvaLoginResult), "0 700004 again; ");
   }
-  EXPECT_EQ(events.Next(kOrvaPlatformSetupCookieResult), "0 700002 late; ");
-  EXPECT_EQ(CookieOwner(), "700002");
+  EXPECT_EQ(events.Next(kOrvaPlatformSetupCookieResult), "0 700004 late; ");
+  EXPECT_EQ(CookieOwner(), "700004");
   EXPECT_TRUE(events.heard.empty());
 }
 

@@ -1,9 +1,21 @@
-// Buying goods with the player's platform account: what is asked, and the records that answer.
+// Buying goods with the player's platform account.
+//
+//   OrvaPayment& payment = OrvaPayment::Instance();
+//   std::uint32_t tag = payment.SendPayGoodsRequest(request);
+//   if (tag != 0) CallbackMgr::Instance().AddCallResult(kOrvaPayProductResponse, handler, tag);
+//
+// No call waits, and any thread may make it. The tag is 0 for a request that is refused; otherwise
+// its handler gets one record, which lives as long as the handler runs. Result 0 is success. The
+// platform keeps all prices; the library passes them on as they are.
+//
+// Four operations take and answer JSON, such as {"gift_type": 1}. A cart that is no JSON has a tag,
+// but brings no record.
 #pragma once
 
 #include <cstdint>
 
 #include "orva/base_string.h"
+#include "orva/export.h"
 #include "orva/id.h"
 
 namespace pelmo {
@@ -21,12 +33,111 @@ struct OrvaPayProductResponse {
   OrvaBaseString url_params;  // of the page where the player pays
 };
 
+struct OrvaPayGoods {
+  std::uint32_t goods_id = 0;
+  std::int32_t goods_num = 0;
+  std::int32_t goods_price = 0;
+};
+
+struct OrvaPayProductListRequest {
+  OrvaGameID game_id = 0;
+  OrvaBaseString order_id;  // the game's own
+  OrvaBaseString extra_info;
+  OrvaBaseString goods_list_name;
+  OrvaBaseString goods_list_desc;
+  OrvaBaseString goods_pic_url;
+  std::uint64_t goods_count = 0;  // how many of these count
+  OrvaPayGoods goods[20];
+  OrvaBaseString currency;
+  OrvaBaseString promoter;     // may be empty
+  std::uint32_t accuracy = 0;  // of prices: 1 units, 2 tenths, 3 hundredths; 0 is not said
+};
+
+struct OrvaPayProductListResponse {
+  std::int32_t result = 0;
+  std::uint32_t tag = 0;
+  OrvaBaseString order_id;
+  OrvaBaseString url_params;
+  OrvaBaseString disable_channels;
+  OrvaBaseString offer_id;
+};
+
 struct OrvaQueryOrderStatusResponse {
   std::int32_t result = 0;
   std::uint32_t tag = 0;
   OrvaBaseString token_id;
   std::uint32_t payment_state = 0;
   OrvaBaseString err_msg;
+};
+
+struct QueryUserGiftResponseInfo {
+  std::uint32_t tag = 0;
+  OrvaBaseString json;
+};
+
+struct GetShoppingCartPriceResponseInfo {
+  std::uint32_t tag = 0;
+  OrvaBaseString json;
+};
+
+struct BuyShoppingCartResponseInfo {
+  std::uint32_t tag = 0;
+  OrvaBaseString json;
+};
+
+struct CancelShoppingCartOrderResponseInfo {
+  std::uint32_t tag = 0;
+  OrvaBaseString json;
+};
+
+struct OrvaGetPaymentURLInfo {
+  OrvaGameID game_id = 0;
+  OrvaID orva_id = 0;
+  OrvaBaseString order_id;
+  OrvaBaseString promoter;  // may be empty
+};
+
+struct OrvaGetPaymentURLResponse {
+  std::uint32_t tag = 0;
+  std::int32_t result = 0;
+  OrvaGameID game_id = 0;
+  OrvaID orva_id = 0;
+  OrvaBaseString order_id;
+  OrvaBaseString url_params;
+  OrvaBaseString disable_channels;
+  OrvaBaseString offer_id;
+};
+
+class IOrvaPayment {
+ public:
+  virtual ~IOrvaPayment() = default;
+
+  /// Orders goods of one kind. Answered by an `OrvaPayProductResponse`.
+  virtual std::uint32_t SendPayGoodsRequest(const OrvaPayProductRequest& request) = 0;
+  /// Orders several under an order of the game's own. Answered by an `OrvaPayProductListResponse`.
+  virtual std::uint32_t SendPayGoodsListRequest(const OrvaPayProductListRequest& request) = 0;
+  /// What became of the player's last order in a game: an `OrvaQueryOrderStatusResponse`.
+  virtual std::uint32_t QueryOrderStatus(OrvaGameID game_id) = 0;
+
+  /// {"gift_type": N}, where 0 is all, 1 coupons. Answered by a `QueryUserGiftResponseInfo`.
+  virtual std::uint32_t QueryUserGift(const char* params_json) = 0;
+  /// {"commodity_list": [{"game_id", "goods_id": "12", "num", "use_gift_list": ["..."],
+  /// "activity_id": "3"}], "total_info": ["..."]}. Answered by a
+  /// `GetShoppingCartPriceResponseInfo`.
+  virtual std::uint32_t GetShoppingCartPrice(const char* params_json) = 0;
+  /// {"product_info_list": [{"game_id", "product_id", "product_num", "gift_info_list": [{"gift",
+  /// "gift_type"}]}], "gift_info_list": [...]}. Answered by a `BuyShoppingCartResponseInfo`.
+  virtual std::uint32_t BuyShoppingCart(const char* params_json) = 0;
+  /// {"token_id": "..."}. Answered by a `CancelShoppingCartOrderResponseInfo`.
+  virtual std::uint32_t CancelShoppingCartOrder(const char* params_json) = 0;
+
+  /// The page where an order is paid: an `OrvaGetPaymentURLResponse`.
+  virtual std::uint32_t AsyncGetPaymentURL(const OrvaGetPaymentURLInfo& info) = 0;
+};
+
+class OrvaPayment : public IOrvaPayment {
+ public:
+  ORVA_API static OrvaPayment& Instance();
 };
 
 }  // namespace pelmo

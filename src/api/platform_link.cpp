@@ -22,6 +22,7 @@
 #include "query/query_protocol_mgr.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 #include "service/service_invoke.h"
+#include "store/payment.h"
 #include "tasks/task.h"
 #include "utils/utils.h"
 
@@ -205,7 +206,15 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
 
 void StartPlatformLink(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factory) {
   QueryProtocolMgrImpl::Instance().SetPartners(
-      {.get_real_orva_id =
+      {.send_pay_goods_request =
+           [](const OrvaPayProductRequest& request, uint32_t tag) {
+             return OrvaPaymentImpl::Instance().SendPayGoodsRequest(request, tag);
+           },
+       .query_order_status =
+           [](OrvaGameID id, uint32_t tag) {
+             return OrvaPaymentImpl::Instance().QueryOrderStatus(id, tag);
+           },
+       .get_real_orva_id =
            [](OrvaID id) {
              const OrvaIDSwitch& ids = OrvaIDSwitch::Instance();
              return ids.HasPairs() ? ids.GetRealOrvaID(id) : id;

@@ -1,6 +1,7 @@
 // A web server for tests.
 #pragma once
 
+#include <curl/curl.h>
 #include <gtest/gtest.h>
 
 #include <chrono>
@@ -30,6 +31,7 @@ class HttpTestServer {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     port_ = Common::ReadFileToString(folder_ + "/port");
+    curl_global_init(CURL_GLOBAL_ALL);  // on a worker it would leave memory behind
   }
   ~HttpTestServer() {
     pclose(input_);

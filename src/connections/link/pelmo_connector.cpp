@@ -262,7 +262,7 @@ PelmoConnectorResult PelmoConnector::Send(PlatformSDKProtocol& message, ReplyCal
   }
   message.seq_id = next_seq_id_++;
   Request request{message.cmd, message.seq_id, message.ToText(), std::move(callback)};
-  if (!pipe_->IsConnected()) {
+  if (!is_up_) {  // others may be waiting already, and go first
     waiting_.push_back(std::move(request));
     return kConnectorOk;
   }

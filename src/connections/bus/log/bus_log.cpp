@@ -1,6 +1,7 @@
 #include "bus/log/bus_log.h"
 
 #include <atomic>
+#include <memory>
 #include <mutex>
 
 #include "base/common.h"
@@ -84,11 +85,11 @@ KLGDevAny BusLogDevice(const std::string& name, std::string folder) {
 MlaneResult mlane_init_log(const KLGDevAny& device) {
   static std::atomic_flag was_called;
   if (was_called.test_and_set()) return kMlaneOk;
-  KlgBusLog& log = *new KlgBusLog;  // for as long as anybody may log
-  if (const int32_t result = log.Open(device)) {
+  auto log = std::make_unique<KlgBusLog>();
+  if (const int32_t result = log->Open(device)) {
     return ORVA_FAIL(kMlaneNoLog, "klg_init failed, iRet {}", result);
   }
-  bus_log = &log;
+  bus_log = log.release();  // for as long as anybody may log
   BUS_LOG(KLG_PRIORITY_FATAL, "init log system ok\n");
   return kMlaneOk;
 }
