@@ -254,11 +254,10 @@ PelmoConnectorResult PelmoConnector::SendDataNoReply(PlatformSDKProtocol& messag
 
 PelmoConnectorResult PelmoConnector::Send(PlatformSDKProtocol& message, ReplyCallback callback) {
   std::unique_lock lock(lock_);
-  if (!pipe_) {
+  while (!pipe_) {  // or another thread is just replacing it
     lock.unlock();
     if (!BeginLink(false)) return kConnectorNoLink;
     lock.lock();
-    if (!pipe_) return kConnectorLinkLost;
   }
   message.seq_id = next_seq_id_++;
   Request request{message.cmd, message.seq_id, message.ToText(), std::move(callback)};
