@@ -96,7 +96,7 @@ int main(int argc, char** argv) {
   Answer<pelmo::OrvaLoginResult> sign_in(orva);
   if (!sign_in.To(login->AsyncPelmoLogin(0, ""))) return Fail("nobody signs in");
   pelmo::OrvaLoggedUserInfo player;
-  login->GetLoggedUserInfo(&player);
+  if (login->GetLoggedUserInfo(&player) != pelmo::kSuccess) return Fail("the player has no name");
   Say("Hello, %s!", player.nickname.text());
 
   pelmo::IOrvaGameHelper* games = orva.PlatformFactory()->GameHelper();
@@ -121,7 +121,9 @@ int main(int argc, char** argv) {
   Answer<pelmo::OrvaPlatformDirtyWordsFilterSetupResult> words(orva);
   if (!words.To(platform->AsyncSetupDirtyWordsFilter(""))) return Fail("no words came");
   pelmo::OrvaDirtyWordsCheckResult line;
-  platform->DirtyWordsFilter("What the H E C K is this?", true, &line);
+  if (platform->DirtyWordsFilter("What the H E C K is this?", true, &line) != pelmo::kSuccess) {
+    return Fail("the chat is not filtered");
+  }
   Say("In the chat: %s", line.replace_string.text());
 
   pelmo::IOrvaUtils* utils = orva.Component<pelmo::OrvaUtils>();
