@@ -157,9 +157,9 @@ class Pair {
 
 int main() {
   Pair pair;
-  constexpr int kRuns = 60;
-  const std::tuple<const char*, size_t, int> cases[] = {{"64 bytes", 64, 50'000},
-                                                        {"11,656 bytes", 11'656, 5'000}};
+  constexpr int kRuns = 250;  // short ones, of which some are not disturbed
+  const std::tuple<const char*, size_t, int> cases[] = {{"64 bytes", 64, 10'000},
+                                                        {"11,656 bytes", 11'656, 1'000}};
   for (const auto& [way, yardstick] : {std::pair(kRing, "bare ring"), {kSocket, "bare socket"}}) {
     PrintHead("packages through a bus channel", yardstick);
     for (const auto& [name, size, count] : cases) {

@@ -23,7 +23,7 @@ struct QueueRecord {
   uint32_t data_size;
   uint32_t head;
   uint32_t tail;
-  int32_t sequence;
+  uint32_t sequence;
   uint32_t reserved[3];
   uint32_t control_size;
   uint32_t control_head;

@@ -123,6 +123,29 @@ MlaneResult FailFull(const MlaneChannel& channel, uint32_t head, uint32_t tail, 
                   mlane_addr_to_text(channel.peer), head, tail, length);
 }
 
+/// `tail` receives where a package of that length may be written.
+MlaneResult FindRoom(const MlaneChannel& channel, uint64_t length, uint32_t* tail) {
+  const std::span<std::byte> data = channel.sending.data;
+  const auto size = static_cast<uint32_t>(data.size());
+  // The reader moves on meanwhile. What was free once, stays free.
+  const uint32_t head = Load(channel.sending.record->head);
+  *tail = Load(channel.sending.record->tail);
+  if (head >= size || *tail >= size) {
+    return BUS_FAIL(kMlaneBadPositions,
+                    "the param[dwHead:{} dwTail:{} dwSize:{}] of the channel is invalid", head,
+                    *tail, size);
+  }
+  const uint32_t free = (head > *tail ? head - *tail : size - *tail + head) - 1;
+  if (free < length) return FailFull(channel, head, *tail, length);
+  if (size - *tail >= length) return kMlaneOk;
+
+  // A package does not go around the end.
+  if (size - *tail > kFillerSize) std::ranges::copy(CounterfeitPackage(), &data[*tail]);
+  *tail = 0;
+  Store(channel.sending.record->tail, 0);
+  return head - 1 < length ? FailFull(channel, head, 0, length) : kMlaneOk;
+}
+
 }  // namespace
 
 MlaneResult mlane_push_channel_pkgv(MlaneChannel& channel, MlaneHead& head,
@@ -137,43 +160,29 @@ MlaneResult mlane_push_channel_pkgv(MlaneChannel& channel, MlaneHead& head,
     return BUS_FAIL(kMlaneBadParameter, "invalid data len {}, should be within [1, {}]", body_size,
                     INT32_MAX);
   }
-  // The reader moves on meanwhile. What was free once, stays free.
-  const uint32_t read = Load(record.head);
-  uint32_t tail = Load(record.tail);
-  const auto size = static_cast<uint32_t>(data.size());
-  if (read >= size || tail >= size) {
-    return BUS_FAIL(kMlaneBadPositions,
-                    "the param[dwHead:{} dwTail:{} dwSize:{}] of the channel is invalid", read,
-                    tail, size);
-  }
-
   const size_t head_size = mlane_head_size(head);
   if (head_size == 0) {
     return BUS_FAIL(kMlaneBadRoute, "failed to pack mlane head,iRet {:x}",
                     static_cast<uint32_t>(kMlaneBadRoute));
   }
   const uint64_t length = PackageLength(head_size + body_size, channel.alignment_level);
-  const uint32_t free = (read > tail ? read - tail : size - tail + read) - 1;
-  if (free < length) return FailFull(channel, read, tail, length);
-  if (size - tail < length) {  // a package does not go around the end
-    if (size - tail > kFillerSize) std::ranges::copy(CounterfeitPackage(), &data[tail]);
-    tail = 0;
-    Store(record.tail, tail);
-    if (read - 1 < length) return FailFull(channel, read, tail, length);
-  }
+  uint32_t tail;
+  if (const MlaneResult result = FindRoom(channel, length, &tail)) return result;
 
   head.BodyLen = static_cast<int32_t>(body_size);
-  head.Seq = record.sequence;
+  // Read once: the reader looks at the same cache line all the time, and takes it away.
+  const uint32_t sequence = record.sequence;
+  head.Seq = static_cast<int32_t>(sequence);
   head.Flag &= static_cast<uint8_t>(~MLANE_HEAD_FLAG_SYN);
   mlane_encode_head(head, data.subspan(tail));
   std::byte* to = &data[tail] + head_size;
   for (const ByteView& piece : pieces) to = std::copy_n(piece.data(), piece.size(), to);
-  record.sequence = head.Seq + 1;
-  Store(record.tail, (tail + static_cast<uint32_t>(length)) % size);
+  record.sequence = sequence + 1;
+  Store(record.tail, (tail + static_cast<uint32_t>(length)) % static_cast<uint32_t>(data.size()));
   BUS_LOG(KLG_PRIORITY_TRACE,
           "queue(0x{:08x} --> 0x{:08x}) size:{} head:{} tail:{} headlen:{} bodyLen:{} pkglen:{}",
-          static_cast<uint32_t>(channel.local), static_cast<uint32_t>(channel.peer), size, read,
-          tail, int{head.HeadLen}, body_size, length);
+          static_cast<uint32_t>(channel.local), static_cast<uint32_t>(channel.peer), data.size(),
+          Load(record.head), tail, head_size, body_size, length);
   return kMlaneOk;
 }
 
