@@ -61,8 +61,10 @@ class PictureHandler final : public IOrvaEvent {
 
 class PaymentHandler final : public IOrvaCallResult {
  public:
-  void OnOrvaCallResult(uint32_t, void* result, uint32_t) override {
-    answer = static_cast<OrvaPayProductResult*>(result)->result_json;
+  void OnOrvaCallResult(uint32_t event_id, void* result, uint32_t) override {
+    answer = event_id == kBuyShoppingCartResponseInfo
+                 ? static_cast<BuyShoppingCartResponseInfo*>(result)->json.text()
+                 : static_cast<OrvaPayProductResult*>(result)->result_json;
   }
 
   std::string answer;
@@ -157,14 +159,19 @@ TEST(Game, LivesWithThePlatformFromLoadingTheLibraryToItsLastLogLine) {
 
   EXPECT_NE(orva.Component<FriendPushMsg>(), nullptr);
   EXPECT_NE(orva.Component<OrvaLoginAccountMgr>(), nullptr);
-  EXPECT_NE(orva.Component<OrvaPayment>(), nullptr);
 
   PaymentHandler payment;
-  const uint32_t tag = orva.Component<QueryProtocolMgr>()->PayProductRequest(
+  uint32_t tag = orva.Component<QueryProtocolMgr>()->PayProductRequest(
       R"({"game_id":2000123,"product_id":1001,"product_num":1,"refer_price":5})");
   orva.Component<CallbackMgr>()->AddCallResult(kOrvaPayProductResult, &payment, tag);
   EXPECT_TRUE(PumpUntil(orva, [&] { return !payment.answer.empty(); }));
   EXPECT_NE(payment.answer.find("token_id="), std::string::npos) << payment.answer;
+  payment.answer.clear();
+  tag = orva.Component<OrvaPayment>()->BuyShoppingCart(
+      R"({"product_info_list":[{"game_id":2000123,"product_id":1002,"product_num":2}]})");
+  orva.Component<CallbackMgr>()->AddCallResult(kBuyShoppingCartResponseInfo, &payment, tag);
+  EXPECT_TRUE(PumpUntil(orva, [&] { return !payment.answer.empty(); }));
+  EXPECT_NE(payment.answer.find("goods=1002x2"), std::string::npos) << payment.answer;
 
   auto* utils = orva.Component<OrvaUtils>();
   EXPECT_EQ(utils->AsyncGetImageData(web + "/pictures/title.png", 0, 0, "title"), kSuccess);

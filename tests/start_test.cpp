@@ -15,8 +15,8 @@
 
 namespace fs = std::filesystem;
 
-#ifndef __SANITIZE_ADDRESS__  // which keeps the library from looking the other way
-// Whoever takes these for Lua's is lost.
+// Whoever takes these for Lua's is lost. Sanitizers keep the library from looking the other way.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #define GAMES_OWN(name) \
   extern "C" __attribute__((visibility("default"))) void name() { abort(); }
 GAMES_OWN(luaL_newstate)

@@ -27,26 +27,30 @@ def place_order(account, game):
     return token
 
 
-def payment_page(token):
-    return f"token_id={token}&channel=card"
+def payment_page(token, request, goods=()):
+    """Shows what is paid, as "NUMBERxCOUNT" for each of the goods."""
+    shown = ",".join(f"{number}x{count}" for number, count in goods)
+    return f"token_id={token}&channel={request['purchase_channel']}&goods={shown}"
 
 
 @method("PaymentServer.BuyGoods")
 def buy_goods(request, caller):
     token = place_order(request["hvbid"], request["game_id"])
-    return {"result": OK, "hvbid": request["hvbid"], "url_params": payment_page(token)}
+    page = payment_page(token, request, [(request["goods_id"], request["goods_num"])])
+    return {"result": OK, "hvbid": request["hvbid"], "url_params": page}
 
 
 @method("PaymentServer.BuyGoodsList")
 def buy_goods_list(request, caller):
     token = place_order(request["hvbid"], request["game_id"])
-    return {"result": OK, "hvbid": request["hvbid"], "url_params": payment_page(token),
+    goods = [(item["goods_id"], item["goods_num"]) for item in request["goods_basic_request_info_list"]]
+    return {"result": OK, "hvbid": request["hvbid"], "url_params": payment_page(token, request, goods),
             "orderid": request["orderid"], "offerid": "1"}
 
 
 @method("PaymentServer.GeneratePaymentUrlByOrderId")
 def generate_payment_url(request, caller):
-    return {"result": OK, "url_params": payment_page(request["orva_order_id"]), "offerid": "1"}
+    return {"result": OK, "url_params": payment_page(request["orva_order_id"], request), "offerid": "1"}
 
 
 @method("PaymentLogServer.QueryPaymentState")
@@ -61,7 +65,8 @@ def query_payment_state(request, caller):
 @method("PaymentServer.BuyShoppingCart")
 def buy_shopping_cart(request, caller):
     token = place_order(request["hvbid"], game=0)
-    return {"result": OK, "hvbid": request["hvbid"], "url_params": payment_page(token)}
+    goods = [(item["product_id"], item["product_num"]) for item in request["product_info_list"]]
+    return {"result": OK, "hvbid": request["hvbid"], "url_params": payment_page(token, request, goods)}
 
 
 @method("PaymentServer.CancelShoppingCartOrder")

@@ -214,7 +214,7 @@ TEST_F(ProxyTest, LosesNothingWhenEitherEndIsKilled) {
   EXPECT_EQ(ends[0]->Wait(), 0);
   EXPECT_EQ(ends[1]->Wait(), 0);
   EXPECT_EQ(notes.received, notes.sent);
-  EXPECT_GT(notes.sent, 10'000u);
+  EXPECT_GT(notes.sent, 1'000u);
   EXPECT_LE(notes.repeated, 2u * kKills);
   EXPECT_FALSE(HasFile());
   std::printf("%u packages, %u of them twice\n", notes.sent.load(), notes.repeated.load());

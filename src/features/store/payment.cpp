@@ -60,6 +60,9 @@ bool OrvaPaymentImpl::SendPayGoodsRequest(const OrvaPayProductRequest& order, ui
         ::orva::BuyGoodsResponse response;
         record->result = AskPayment(Call(kName, "PaymentServer.BuyGoods"), request, &response);
         ORVA_LOG(kTrace, "{}, result = [{}]", kName, record->result);
+        if (response.has_url_params()) {
+          ORVA_LOG(kTrace, "[OrvaPayment]ProcessPayGoodsResponse, url_params exist");
+        }
         record->url_params = response.url_params();
         return true;
       });
@@ -90,9 +93,8 @@ uint32_t OrvaPaymentImpl::SendPayGoodsListRequest(const OrvaPayProductListReques
     }
     request.set_currency(order.currency.text());
     if (!order.promoter.empty()) request.set_promoter(order.promoter.text());
-    if (::orva::EnumCurrencyAccuracy_IsValid(static_cast<int>(order.accuracy)) &&
-        order.accuracy != 0) {
-      request.set_accuracy(static_cast<::orva::EnumCurrencyAccuracy>(order.accuracy));
+    if (order.accuracy != 0) {
+      SetEnum(&request, request.kAccuracyFieldNumber, static_cast<int32_t>(order.accuracy));
     }
     request.set_purchase_channel(ChannelOfRegion());
     ORVA_LOG(kTrace, "{}, req = [{}]", kName, Redact(request.ShortDebugString()));
@@ -134,6 +136,10 @@ bool OrvaPaymentImpl::QueryOrderStatus(OrvaGameID game_id, uint32_t tag) {
         record->token_id = response.token_id();
         if (response.has_payment_state()) {
           record->payment_state = static_cast<uint32_t>(response.payment_state());
+        }
+        if (response.has_err_msg()) {
+          ORVA_LOG(kTrace, "[OrvaPayment]ProcessQueryOrderStatusResponse, err_msg = [{}]",
+                   Redact(response.err_msg()));
         }
         record->err_msg = response.err_msg();
         return true;

@@ -4,9 +4,14 @@
 
 #include <functional>
 
+#include "base/redact.h"
 #include "core/common_info.h"
+#include "core/platform_info.h"
 #include "orva/callback_mgr.h"
+#include "orva/share/proto/cs/gift_message.pb.h"
 #include "service/sandbox_testing.h"
+#include "store/cart_json.h"
+#include "store/payment_worker.h"
 #include "tasks/task_testing.h"
 
 namespace pelmo {
@@ -57,6 +62,7 @@ TEST_F(PaymentTest, OrdersGoodsAndTellsWhatBecameOfThem) {
   EXPECT_EQ(paid.result, 0);
   const std::string page = paid.url_params.text();
   ASSERT_EQ(page.find("token_id="), 0u) << page;
+  EXPECT_TRUE(page.ends_with("&channel=7&goods=1001x1")) << page;
 
   const auto state = Wait<OrvaQueryOrderStatusResponse>(kOrvaQueryOrderStatusResponse,
                                                         Payment().QueryOrderStatus(kGame));
@@ -84,18 +90,23 @@ TEST_F(PaymentTest, OrdersAListUnderTheGamesOwnNumber) {
   list.goods_count = 21;
   EXPECT_EQ(Payment().SendPayGoodsListRequest(list), 0u);
   list.goods_count = 3;
+  for (uint32_t i = 0; i < 4; ++i) list.goods[i] = {1001 + i, 2, 500};
   const auto ordered = Wait<OrvaPayProductListResponse>(kOrvaPayProductListResponse,
                                                         Payment().SendPayGoodsListRequest(list));
   EXPECT_EQ(ordered.result, 0);
   EXPECT_EQ(ordered.order_id, "order 1");
   EXPECT_EQ(ordered.offer_id, "1");
+  const std::string goods = ordered.url_params.text();
+  EXPECT_TRUE(goods.ends_with("&channel=7&goods=1001x2,1002x2,1003x2")) << goods;
 
   const OrvaGetPaymentURLInfo order{kGame, 700001, "order 1", ""};
   EXPECT_EQ(Payment().AsyncGetPaymentURL({}), 0u);
+  OrvaPlatformInfo::Instance().SetPlatformClientRegion(2);
   auto page = Wait<OrvaGetPaymentURLResponse>(kOrvaGetPaymentURLResponse,
                                               Payment().AsyncGetPaymentURL(order));
+  OrvaPlatformInfo::Instance().SetPlatformClientRegion(0);
   EXPECT_EQ(page.result, 0);
-  EXPECT_EQ(page.url_params, "token_id=order 1&channel=card");
+  EXPECT_EQ(page.url_params, "token_id=order 1&channel=50&goods=");
   host_.AnswerNext("GeneratePaymentUrl", R"({"result": 5, "url_params": "x"})");
   page = Wait<OrvaGetPaymentURLResponse>(kOrvaGetPaymentURLResponse,
                                          Payment().AsyncGetPaymentURL(order));
@@ -117,6 +128,11 @@ TEST_F(PaymentTest, PricesBuysAndCancelsACart) {
       {"game_id": 4294967301, "product_id": 4294967301, "original_price": 9.99}]})");
   EXPECT_EQ(Price("{}"), R"({"commodity_list":[{"game_id":5,"original_price":9.9899997711181641,)"
                          R"("product_id":"4294967301"}],"result":0})");
+  host_.AnswerNext("GetShoppingCartPrice", R"({"result": 4294967295, "hvbid": 1})");
+  EXPECT_EQ(Price("{}"), R"({"result":4294967295})");
+  EXPECT_NE(Price(R"({"commodity_list": [{"game_id": 7, "goods_id": "-1"}]})")
+                .find(R"("product_id":"0")"),
+            std::string::npos);
 
   EXPECT_EQ(Payment().BuyShoppingCart(nullptr), 0u);
   const auto bought = Wait<BuyShoppingCartResponseInfo>(
@@ -128,6 +144,7 @@ TEST_F(PaymentTest, PricesBuysAndCancelsACart) {
   EXPECT_EQ(answer["result"], 0);
   const std::string page = answer["url_params"].asString(),
                     token = page.substr(9, page.find('&') - 9);
+  EXPECT_TRUE(page.ends_with("&channel=5&goods=1002x1")) << page;
   for (const int result : {0, 1}) {
     const std::string order = R"({"token_id": ")" + token + "\"}";
     EXPECT_EQ(
@@ -151,6 +168,26 @@ TEST_F(PaymentTest, ListsGifts) {
   EXPECT_EQ(gifts(R"({"gift_type": true})"),
             R"({"gifts":[{"desc":"Half off a small thing","gift":"COUPON-900001","gift_type":1,)"
             R"("max_gift_value":50,"used_state":1}],"result":0})");
+}
+
+TEST(PaymentLog, ShowsCartsWithoutCodesAndTokens) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"({"commodity_list":[{"num":2,"use_gift_list":["A"]}],"total_info":["B"]})",
+       R"({"commodity_list":[{"num":2,"use_gift_list":["***"]}],"total_info":["***"]})"},
+      {R"({"gift_info_list":[{"gift":"A","gift_type":1}]})",
+       R"({"gift_info_list":[{"gift":"***","gift_type":1}]})"},
+      {R"({"token_id":"order-1"})", R"({"token_id":"***"})"},
+      {R"({"gift":"A)", "***"}};
+  for (const auto& [cart, shown] : cases) EXPECT_EQ(Redact(HideGifts(cart)), shown);
+}
+
+TEST(PaymentRequest, TellsTheServerOfTypesThatAreNewerThanTheLibrary) {
+  ::orva::QueryUserGiftRequest request;
+  for (const int32_t type : {1, 6}) {
+    request.Clear();
+    SetEnum(&request, request.kGiftTypeFieldNumber, type);
+    EXPECT_EQ(request.SerializePartialAsString(), std::string("\x18") + static_cast<char>(type));
+  }
 }
 
 }  // namespace

@@ -1,6 +1,9 @@
 // What all operations of the payment do.
 #pragma once
 
+#include <google/protobuf/descriptor.h>
+#include <google/protobuf/message.h>
+
 #include <memory>
 #include <string_view>
 #include <utility>
@@ -28,6 +31,12 @@ template <class Post>
 uint32_t WithNewTag(const Post& post) {
   const uint32_t tag = CallbackMgr::Instance().NextTag();
   return post(tag) ? tag : 0;
+}
+
+/// The server gets also a value that this library has no name for.
+inline void SetEnum(google::protobuf::Message* message, int field_number, int32_t value) {
+  message->GetReflection()->SetEnumValue(
+      message, message->GetDescriptor()->FindFieldByNumber(field_number), value);
 }
 
 /// What the server says, or else what became of the call.

@@ -1,12 +1,16 @@
 // The payment's operations that take and answer JSON.
-#include <cstdlib>
+#include <algorithm>
+#include <charconv>
 #include <string>
+#include <string_view>
 
 #include "base/log.h"
+#include "base/redact.h"
 #include "codec/json.h"
 #include "orva/share/proto/cs/gift_message.pb.h"
 #include "orva/share/proto/cs/payment_message.pb.h"
 #include "orva/share/proto/cs/price_message.pb.h"
+#include "platform/text.h"
 #include "service/session_stamp.h"
 #include "store/cart_json.h"
 #include "store/payment.h"
@@ -23,9 +27,13 @@ constexpr ServerCall Call(std::string_view name, std::string_view method) {
           .failure = ", invoke failed, errCode = [{}]"};
 }
 
-/// What was given as decimal text, or as a number.
+/// What was given as decimal text, or as a number. 0 for what has a sign.
 uint64_t CartId(const Json::Value& value) {
-  return std::strtoull(CartText(value).c_str(), nullptr, 10);
+  const std::string text = CartText(value);
+  const size_t begin = std::min(text.find_first_not_of(platform::kWhiteSpace), text.size());
+  uint64_t id = 0;
+  std::from_chars(text.data() + begin, text.data() + text.size(), id);
+  return id;
 }
 
 void FillGifts(const Json::Value& codes,
@@ -39,9 +47,7 @@ void FillGifts(const Json::Value& list,
     ::orva::ShoppingCartGiftInfo& gift = *gifts->Add();
     const Json::Value* const code = FindJsonMember(item, "gift");
     gift.set_gift(code != nullptr ? CartText(*code) : std::string());
-    const int32_t type = CartNumber(item, "gift_type");
-    gift.set_gift_type(::orva::EnumGiftType_IsValid(type) ? static_cast<::orva::EnumGiftType>(type)
-                                                          : ::orva::EnumGiftType_All);
+    SetEnum(&gift, gift.kGiftTypeFieldNumber, CartNumber(item, "gift_type"));
   }
 }
 
@@ -92,7 +98,7 @@ Json::Value Ask(const ServerCall& call, const google::protobuf::Message& request
   const int32_t result = AskPayment(call, request, response);
   ORVA_LOG(kTrace, "{}, result = [{}]", call.name, result);
   Json::Value answer;
-  answer["result"] = result;
+  answer["result"] = static_cast<decltype(response->result())>(result);  // of the server's type
   return answer;
 }
 
@@ -103,7 +109,7 @@ uint32_t PostCart(std::string_view operation, std::string_view worker, uint32_t 
   if (params_json == nullptr) {
     return ORVA_FAIL(0, "[OrvaPayment]{}, input param is invalid", operation);
   }
-  ORVA_LOG(kTrace, "[OrvaPayment]{}, params_json=[{}]", operation, HideGifts(params_json));
+  ORVA_LOG(kTrace, "[OrvaPayment]{}, params_json=[{}]", operation, Redact(HideGifts(params_json)));
   const auto fill = [worker, work, text = std::string(params_json)](Record* record) {
     Json::Value cart;
     if (!ParseJsonString(text, &cart) || !cart.isObject()) {
@@ -130,9 +136,7 @@ uint32_t OrvaPaymentImpl::QueryUserGift(const char* params_json) {
   const auto fill = [type](QueryUserGiftResponseInfo* record) {
     ::orva::QueryUserGiftRequest request;
     request.set_hvbid(CurrentAccount());
-    if (::orva::EnumGiftType_IsValid(type)) {
-      request.set_gift_type(static_cast<::orva::EnumGiftType>(type));
-    }
+    SetEnum(&request, request.kGiftTypeFieldNumber, type);
     ::orva::QueryUserGiftResponse response;
     Json::Value answer =
         Ask(Call("[OrvaPayment]QueryUserGift", "GiftServer.QueryUserGift"), request, &response);

@@ -27,7 +27,7 @@ const struct {
 
 bool Open() {
   int mode = RTLD_NOW | RTLD_LOCAL;
-#ifndef __SANITIZE_ADDRESS__
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
   mode |= RTLD_DEEPBIND;  // Lua too finds its own functions, not the game's
 #endif
   void* lua = dlopen("liblua5.1.so.0", mode);
