@@ -64,7 +64,10 @@ class LoginSite:
 
     def follow(self, address):
         parts = urllib.parse.urlsplit(address)
-        return self.ask("GET", f"{parts.path}?{parts.query}", Cookie=f"usid={self.usid}").headers["Location"]
+        reply = self.ask("GET", f"{parts.path}?{parts.query}", Cookie=f"usid={self.usid}")
+        if "Location" not in reply.headers:
+            raise OSError(f"status {reply.status}")
+        return reply.headers["Location"]
 
 
 # ---- one game --------------------------------------------------------------------------------
@@ -175,7 +178,7 @@ class Game(threading.Thread):
         try:
             with urllib.request.urlopen(request, timeout=15) as reply:
                 answer.update(result=0, data=reply.read())
-        except OSError as error:
+        except (OSError, http.client.HTTPException) as error:
             report("no reply", method=call["method"], reason=str(error))
         pipe.send(cmd="ORVA_TG_CS_PROTOCOL_REPONSE", cs_protocol_reponse=answer)
 

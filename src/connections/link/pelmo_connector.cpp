@@ -289,6 +289,12 @@ void PelmoConnector::OnReceived(BaseNamedPipe& pipe, const std::string& package)
   if (!message->FromJson(json)) {
     ORVA_LOG(kError, "[PelmoConnector][OnReceived]pipe {} received invalid protocol {}",
              pipe.GetName(), Redact(package));
+    // Whoever waits for it gets no other answer.
+    uint64_t request = 0;
+    if (!GetJsonUInt64(json, "seq_id", false, &request)) return;
+    if (const auto callback = awaiting_.Take(static_cast<uint32_t>(request))) {
+      (*callback)(kConnectorLinkLost, nullptr);
+    }
     return;
   }
   if (message->seq_id == 0) {

@@ -100,6 +100,19 @@ TEST_F(ConnectorTest, BeginsOneLinkForAllThatAsk) {
   EXPECT_EQ(receiver_->events, "up ");
 }
 
+TEST_F(ConnectorTest, TakesABadAnswerForNone) {
+  Program client(kClient + "--no-answers");
+  Connector().SetGame(2000123, true);
+  ASSERT_TRUE(PumpUntil([&] { return client.Heard("ready"); }));
+  Ask();
+  ASSERT_TRUE(PumpUntil([&] { return client.Heard("request"); }));
+  for (int number = 1; number < 20; ++number) {
+    client.Say(R"({"push": {"cmd": 10, "nick_name": null, "seq_id": ")" + std::to_string(number) +
+               "\"}}");
+  }
+  EXPECT_TRUE(Answered("3 ")) << answers_;
+}
+
 TEST_F(ConnectorTest, OutlivesTheClient) {
   Connector().SetGame(2000123, true);
   {
