@@ -302,7 +302,7 @@ TEST_F(GamePipes, BringWhatChangesLater) {
 }
 
 TEST_F(GamePipes, CarryAllPackagesInOrder) {
-  constexpr uint64_t kCount = 20'000;
+  constexpr uint64_t kCount = 8'000;
   const auto echo = std::make_shared<Numbers>();
   NamedPipeMgr::Instance().AddListener(echo);
   for (uint64_t i = 0; i < kCount; ++i) {

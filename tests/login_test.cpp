@@ -226,7 +226,7 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
   }
 
   // What is under way when another player comes is his.
-  SandboxSite(web).SetFaults(R"([{"do": "delay", "seconds": 4, "times": 1, "path": "upticket"}])");
+  SandboxSite(web).SetFaults(R"([{"do": "delay", "seconds": 10, "times": 1, "path": "upticket"}])");
   EXPECT_EQ(OrvaPlatformFactory()->PlatformUtils()->AsyncSetupBrowserCookies("late"), kSuccess);
   {
     EXPECT_EQ(Helper().AsyncPelmoLogin(0, "again"), kSuccess);
