@@ -1,0 +1,82 @@
+// What the library and the download engine say to each other. Both are shared objects of one process:
+// the order of the classes' operations is the contract, and neither ever sees the other's sources.
+//
+// Addresses and paths are UTF-8. No operation waits for a transfer. The engine reports on threads of
+// its own, and never after `Release`.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace Vandu {
+
+constexpr std::uint32_t kNoDownload = 0xFFFFFFFF;
+
+/// What `Init` gets.
+struct VanduDlInitBlock {
+  std::uint32_t version = 2098;
+  std::uint32_t kind = 1;
+  std::uint8_t unused[820] = {};
+  std::uint32_t init_value = 0;
+};
+static_assert(sizeof(VanduDlInitBlock) == 832 && offsetof(VanduDlInitBlock, init_value) == 828);
+
+enum DownloadStatus : std::uint32_t { kDownloadRunning = 3, kDownloadFinished = 4 };
+
+enum DownloadOption : std::uint32_t {
+  kTotalSpeedLimit = 0,  // bytes a second of all tasks together; 0 is none
+  kPeerUpload = 1,       // 1 on, 0 off
+};
+
+struct DownloadProgress {
+  std::uint32_t downloaded = 0;
+  std::uint32_t total = 0;
+  std::uint32_t speed = 0;  // bytes a second
+};
+
+class IDownloadCallBack {
+ public:
+  virtual void OnDownloadTaskProgress(std::uint32_t task, std::uint32_t status,
+                                      const DownloadProgress* progress) = 0;
+  virtual void OnDownloadFail(std::uint32_t task, std::uint32_t error) = 0;
+  virtual void OnDownloadSwitch(std::uint32_t value) = 0;
+
+ protected:
+  ~IDownloadCallBack() = default;
+};
+
+/// Answers other than those of `CreateTask`: 1 is success, 0 a refusal.
+class IDownloadObject {
+ public:
+  virtual std::uint32_t Init(const VanduDlInitBlock* block) = 0;
+  virtual void SetCallBack(IDownloadCallBack* call_back) = 0;  // before `Init`
+  virtual std::uint32_t Unused2() = 0;
+  /// `kNoDownload` on failure. The task waits for `StartTask`.
+  virtual std::uint32_t CreateTask(const char* url, const char* local_path) = 0;
+  /// Also goes on with a task that was stopped, or begins again with one that has ended.
+  virtual std::uint32_t StartTask(std::uint32_t task) = 0;
+  virtual std::uint32_t StopTask(std::uint32_t task) = 0;
+  /// Returns when nothing writes to the task's file any more.
+  virtual std::uint32_t DeleteTask(std::uint32_t task) = 0;
+  virtual void Setting7(std::uint32_t value) = 0;
+  virtual std::uint32_t SetOption(std::uint32_t option, std::uint32_t value) = 0;
+  virtual std::uint32_t Unused9() = 0;
+  virtual void Uninit() = 0;
+  virtual void Release() = 0;  // the object is gone afterwards
+  virtual std::uint32_t SetConcurrency(std::uint32_t most_tasks) = 0;
+  virtual std::uint32_t Unused13() = 0;
+  virtual std::uint32_t Unused14() = 0;
+  virtual void Setting15(std::uint32_t value) = 0;
+  virtual std::uint32_t Unused16() = 0;
+  virtual std::uint32_t Unused17() = 0;
+  virtual std::uint32_t SetTaskSpeedLimit(std::uint32_t task, std::uint32_t bytes_a_second) = 0;
+
+ protected:
+  ~IDownloadObject() = default;
+};
+
+/// The library's entry. A null pointer: no object can be made.
+constexpr char kCreateDownloadObject[] = "CreateDownloadObject";
+using CreateDownloadObjectFunction = IDownloadObject*();
+
+}  // namespace Vandu
