@@ -11,6 +11,7 @@
 #include <string>
 #include <thread>
 
+#include "codec/encoding.h"
 #include "orva/platform.h"
 #include "platform/process.h"
 #include "platform/screen.h"
@@ -26,13 +27,16 @@ std::string web, pictures;
 
 bool FireUntil(const std::function<bool()>& done) { return PumpUntil(done, OrvaFireEvents); }
 
-/// A person who waits for a window of that title and then does something. True when `done` is, or
-/// when there is nothing more to wait for than him.
+/// A command that waits for a window of that title and then does something.
+std::string Once(const std::string& title, const std::string& action) {
+  return "for i in $(seq 300); do if xdotool search --onlyvisible --name '^" + title +
+         "$' > /dev/null 2>&1; then sleep 0.2; " + action + "; exit; fi; sleep 0.1; done; exit 1";
+}
+
+/// A person who does that. True when `done` is, or when there is nothing more to wait for than him.
 bool Act(const std::string& title, const std::string& action,
          const std::function<bool()>& done = nullptr) {
-  const std::string command = "for i in $(seq 300); do if xdotool search --onlyvisible --name '^" +
-                              title + "$' > /dev/null 2>&1; then sleep 0.2; " + action +
-                              "; exit; fi; sleep 0.1; done; exit 1";
+  const std::string command = Once(title, action);
   std::atomic<int> status = -1;
   std::thread person([&] { status = std::system(command.c_str()); });
   const bool is_done = FireUntil([&] { return done ? done() : status >= 0; });
@@ -89,16 +93,24 @@ TEST_F(LoginWindow, HearsNoPageOfAnotherSite) {
 }
 
 TEST_F(LoginWindow, EndsWithTheProgramThatShowsIt) {
+  const std::string program =
+      " -P " + std::to_string(platform::CurrentProcessId()) + " orva-screen";
+  const std::string kill = "pkill -KILL" + program;
   Open(web + "/web/index.html");
-  ASSERT_TRUE(Act("Sign in to Pelmo",
-                  "pkill -KILL -P " + std::to_string(platform::CurrentProcessId()) + " orva-screen",
-                  [&] { return HasAnswered(); }));
+  ASSERT_TRUE(Act("Sign in to Pelmo", kill, [&] { return HasAnswered(); }));
   EXPECT_TRUE(result_->error);
 
   Open(web + "/web/index.html");
   EXPECT_TRUE(Act("Sign in to Pelmo", std::string(kAda) + "xdotool key Return",
                   [&] { return HasAnswered(); }));
   EXPECT_FALSE(result_->error);
+
+  // While there is no window, nobody sees its end.
+  ASSERT_TRUE(FireUntil([] { return GetQMFUI()->GetUILib()->GetControlID(u"login", 0) == 0; }));
+  ASSERT_EQ(std::system((kill + " && pidwait" + program).c_str()), 0);
+  Open(web + "/web/index.html");
+  EXPECT_TRUE(Act("Sign in to Pelmo", "xdotool key Escape", [&] { return HasAnswered(); }));
+  EXPECT_TRUE(result_->cancel);
 }
 
 TEST_F(LoginWindow, RefusesWhatIsNoWebAddress) {
@@ -136,16 +148,47 @@ std::string OutputOf(const std::string& command) {
   return output;
 }
 
+template <typename Kind>
+Kind* Find(const char16_t* control) {
+  Vandu::IUILib* lib = GetQMFUI()->GetUILib();
+  return static_cast<Kind*>(
+      lib->GetControlPtr(static_cast<int32_t>(lib->GetControlID(control, 0))));
+}
+
 /// The X11 number of a dialog, once it is on the screen.
 uint64_t WindowOf(const char16_t* dialog) {
   const auto window = [=] {
-    Vandu::IUILib* lib = GetQMFUI()->GetUILib();
-    Vandu::IControl* control =
-        lib->GetControlPtr(static_cast<int32_t>(lib->GetControlID(dialog, 0)));
+    auto* control = Find<Vandu::IControl>(dialog);
     return control != nullptr ? static_cast<uint64_t>(control->GetHwnd()) : 0;
   };
   EXPECT_TRUE(FireUntil([&] { return window() != 0; }));
   return window();
+}
+
+TEST_F(LoginWindow, TakesNoAnswerOfThePageBefore) {
+  const std::string address = web + "/web/index.html";
+  GetLoginWindow()->Navigate(address, [&](const auto&) {
+    EXPECT_EQ(std::system(Once("Answered twice", "true").c_str()), 0);
+    Open(address);
+  });
+  ASSERT_TRUE(Act("Sign in to Pelmo", "true"));
+  const uint64_t first = WindowOf(u"login");
+  Find<Vandu::IXBlinkWebBrowser>(u"login_page")
+      ->ExecuteJS(
+          u"for (let i = 0; i < 2; ++i) orva.call('login_result', '{\"result\":0}');"
+          u"document.title = 'Answered twice'");
+  ASSERT_TRUE(FireUntil([=] { return !platform::IsScreenWindow(first); }));
+  ASSERT_TRUE(Act("Sign in to Pelmo", "xdotool key Escape", [&] { return HasAnswered(); }));
+  EXPECT_TRUE(result_->cancel);
+}
+
+TEST(AccountSwitchWindow, KeepsItsSizeWhateverThePlayerIsCalled) {
+  const std::string name = R"(<b>\u0041\n"</b>)" + std::string(10000, 'W') + "\n\n";
+  GetAccountSwitchWindow()->Show({name, web + "/status/404"}, nullptr);
+  EXPECT_EQ(WideToUtf8(Find<Vandu::ITStatic>(u"switch_name")->GetText()), name);
+  const std::string look = "xwininfo -id " + std::to_string(WindowOf(u"account_switch"));
+  EXPECT_TRUE(FireUntil([&] { return OutputOf(look).find("420x300") != std::string::npos; }));
+  GetAccountSwitchWindow()->Close();
 }
 
 TEST(Windows, CanBePutIntoAnotherOne) {

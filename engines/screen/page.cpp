@@ -71,14 +71,26 @@ void OnTitle(WebKitWebView* view, GParamSpec*, gpointer) {
   }
 }
 
+void SendFailure(WebKitWebView* view, const char* address, const char* error) {
+  Json::Value event = Event("failed", StateOf(view).control);
+  event["address"] = address != nullptr ? address : "";
+  event["error"] = error;
+  Send(event);
+}
+
 /// The page itself tells the player what went wrong.
 gboolean OnFailure(WebKitWebView* view, WebKitLoadEvent, char* address, GError* error, gpointer) {
   if (g_error_matches(error, WEBKIT_NETWORK_ERROR, WEBKIT_NETWORK_ERROR_CANCELLED)) return FALSE;
-  Json::Value event = Event("failed", StateOf(view).control);
-  event["address"] = address;
-  event["error"] = error->message;
-  Send(event);
+  SendFailure(view, address, error->message);
   return FALSE;
+}
+
+/// What is left on the screen takes no clicks any more.
+void OnCrash(WebKitWebView* view, WebKitWebProcessTerminationReason, gpointer) {
+  constexpr const char* kText = "The page has crashed.";
+  const char* address = webkit_web_view_get_uri(view);
+  SendFailure(view, address, kText);
+  webkit_web_view_load_alternate_html(view, kText, address, nullptr);
 }
 
 bool IsVouchedFor(GTlsCertificate* certificate, const std::string& host,
@@ -135,6 +147,7 @@ GtkWidget* NewPage(unsigned control) {
   g_signal_connect(view, "load-changed", G_CALLBACK(OnLoad), nullptr);
   g_signal_connect(view, "notify::title", G_CALLBACK(OnTitle), nullptr);
   g_signal_connect(view, "load-failed", G_CALLBACK(OnFailure), nullptr);
+  g_signal_connect(view, "web-process-terminated", G_CALLBACK(OnCrash), nullptr);
   g_signal_connect(view, "load-failed-with-tls-errors", G_CALLBACK(OnUnknownCertificate), nullptr);
   g_object_unref(content);
   g_object_unref(session);

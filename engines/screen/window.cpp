@@ -17,6 +17,7 @@ constexpr const char* kStyle = R"(
   .dialog { background: #1b2130; color: #e8ecf4; font: 15px "Noto Sans", "DejaVu Sans", sans-serif; }
   .dialog label.title { font-size: 21px; font-weight: bold; }
   .dialog label.quiet { color: #9aa5ba; }
+  .dialog image { background: #2b3448; border-radius: 50%; }
   .dialog button { background: #2b3448; color: #e8ecf4; border: 1px solid #3b465f;
                    border-radius: 6px; box-shadow: none; text-shadow: none; }
   .dialog button:hover { background: #36415a; }
@@ -91,12 +92,16 @@ void OpenWindow(const Json::Value& command) {
   windows[number] = {window, places, overlay};
 }
 
+/// As much as its place holds, however long the text is.
 GtkWidget* NewText(const Json::Value& command) {
+  constexpr int kLineHeight = 22;
   GtkWidget* label = gtk_label_new(command["text"].asCString());
   gtk_label_set_line_wrap(GTK_LABEL(label), TRUE);
+  gtk_label_set_line_wrap_mode(GTK_LABEL(label), PANGO_WRAP_WORD_CHAR);
   gtk_label_set_ellipsize(GTK_LABEL(label), PANGO_ELLIPSIZE_END);
-  gtk_label_set_lines(GTK_LABEL(label), 3);
-  gtk_label_set_max_width_chars(GTK_LABEL(label), 1);  // no wider than its place
+  gtk_label_set_lines(GTK_LABEL(label), std::max(1, command["height"].asInt() / kLineHeight));
+  gtk_label_set_max_width_chars(GTK_LABEL(label), 1);
+  gtk_label_set_single_line_mode(GTK_LABEL(label), TRUE);  // line breaks make it no taller
   gtk_label_set_justify(GTK_LABEL(label), GTK_JUSTIFY_CENTER);
   return label;
 }

@@ -24,6 +24,7 @@ UILib& UILib::Instance() {
 }
 
 int32_t UILib::RestoreFromXMLFile(const char16_t* file, int32_t) {
+  if (controls_.empty()) Step();  // the program may have ended since the last window
   if (!Screen::Instance().Start()) {
     Log("[UI engine]the program that shows windows cannot be started");
     return 0;

@@ -21,7 +21,8 @@ namespace pelmo {
 namespace {
 
 constexpr uint32_t kNoFile = 0xFFFFFFFF;
-constexpr int kDownloadMayTake = 10;  // seconds
+constexpr int kDownloadMayTake = 10;    // seconds
+constexpr size_t kLongestFolder = 260;  // links on a disk can lead in circles
 
 /// "D:\" of "D:\a\b", "\" of "\a\b"; nothing for a path into the archive.
 std::u16string_view RootOf(std::u16string_view path) {
@@ -136,7 +137,7 @@ uint32_t QMFUIFileSys::FindFiles(const char16_t* folder, const char16_t* extensi
       std::u16string path = folder;
       if (!path.empty() && path.back() != u'\\') path += u'\\';
       path += entry.name;
-      FindFiles(path.c_str(), extension, true);
+      if (path.size() < kLongestFolder) FindFiles(path.c_str(), extension, true);
     }
   } while (archive_->FindNextChild(listing, &entry));
   archive_->FindClose(listing);

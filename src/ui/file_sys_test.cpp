@@ -62,5 +62,34 @@ TEST_F(UiFileSysOnDisk, ReadsFilesByTheirWholePath) {
   EXPECT_EQ(files.OpenFile((path + u"x").c_str()), 0xFFFFFFFF);
 }
 
+TEST_F(UiFileSysOnDisk, ListsTheFilesOfAKind) {
+  const std::string names[] = {"a.xml",  "b.Xml",       "c.xml.bak",
+                               "readme", "inner/d.xml", std::string(250, 'x') + "/too deep.xml"};
+  for (const std::string& name : names) {
+    ASSERT_TRUE(Common::CreateParentFolder(Path(name)));
+    ASSERT_TRUE(platform::ReplaceFile(Path(name), ""));
+  }
+  QMFUIFileSys files;
+  Observer observer;
+  files.AddDownloadObserver(&observer);
+  const std::u16string folder = Utf8ToWide(platform::PortablePath(folder_));
+  files.CloseFile(files.OpenFile((folder + u"\\readme").c_str()));  // disks are known once used
+  const struct {
+    std::u16string folder;
+    const char16_t* extension;
+    bool recursive;
+    uint32_t found;
+  } cases[] = {{folder, u"XML", false, 2},
+               {folder, u"xml", true, 3},
+               {folder + u"\\", nullptr, true, 5},
+               {folder + u"\\nowhere", nullptr, true, 0}};
+  for (const auto& [path, extension, recursive, found] : cases) {
+    observer.files = 0;
+    EXPECT_EQ(files.FindFiles(path.c_str(), extension, recursive), 1u);
+    EXPECT_EQ(observer.files, found) << WideToUtf8(path);
+  }
+  EXPECT_EQ(files.FindFiles(nullptr, nullptr, true), 0u);
+}
+
 }  // namespace
 }  // namespace pelmo

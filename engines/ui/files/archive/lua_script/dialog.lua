@@ -35,6 +35,12 @@ function dialog.control(id)
   return host:GetUILib():GetControlPtr(id)
 end
 
+-- The dialog that a control is in, or is. One that has been closed may still tell of events.
+function dialog.of(control)
+  local parent = dialog.control(control):GetParent()
+  return parent and parent:GetControlID() or control
+end
+
 -- A control of the newest dialog that has one of that name, as what it is.
 function dialog.find(name, class)
   local lib = host:GetUILib()

@@ -5,11 +5,11 @@ json = {}
 local short = {b = "\b", f = "\f", n = "\n", r = "\r", t = "\t"}
 
 local function unescape(text)
-  text = text:gsub("\\u(%x%x%x%x)", function(digits)
+  return (text:gsub("\\(.)(%x?%x?%x?%x?)", function(c, digits)
+    if c ~= "u" then return (short[c] or c) .. digits end
     local code = tonumber(digits, 16)  -- a control character
-    return code < 0x80 and code ~= 0 and string.char(code) or ""
-  end)
-  return (text:gsub("\\(.)", function(c) return short[c] or c end))
+    return code and code < 0x80 and code ~= 0 and string.char(code) or ""
+  end))
 end
 
 function json.decode(text)

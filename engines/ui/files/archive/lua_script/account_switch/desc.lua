@@ -31,11 +31,11 @@ function utility.close_account_switch()
   answer(false)
 end
 
-function account_switch.on_yes()
-  answer(true)
+function account_switch.on_yes(button)
+  if dialog.of(button) == id then answer(true) end
 end
 
 -- Also when the window is closed, or lost.
-function account_switch.on_no()
-  answer(false)
+function account_switch.on_no(control)
+  if dialog.of(control) == id then answer(false) end
 end

@@ -27,7 +27,8 @@ function utility.open_browser(request)
   dialog.show(id)
 end
 
-function login.on_call(_, event)
+function login.on_call(page, event)
+  if dialog.of(page) ~= id then return end
   if dialog.text(event, Vandu.EPARAMID_XBWB_FUNC_NAME) ~= "login_result" then return end
   answer(dialog.text(event, Vandu.EPARAMID_XBWB_FUNC_JSON))
 end
