@@ -145,7 +145,8 @@ class Game(threading.Thread):
             "orva_ip": "127.0.0.1", "orva_port": 80, "game_id": self.game_id, "quota": 1024,
             "orva_id": int(ACCOUNT["orva_id"]), "hvb_id": int(ACCOUNT["pelmo_id"]),
             "nick_name": ACCOUNT["nick_name"], "face_url": self.account["head_pic"],
-            "platform_language": "en_US", "launch_command_line": "--from=client", **self.ticket()})
+            "platform_language": "en_US", "launch_command_line": "--from=client", **self.ticket(),
+            **({"user_data_path": self.options.user_data} if self.options.user_data else {})})
         report("game pipe", process=self.process)
         try:
             while package := pipe.receive():
@@ -264,6 +265,7 @@ def main():
             "--until-folder-goes": "end when the current folder is removed",
             "--no-game-pipe": "do not open the second pipe, which says who plays"}.items():
         parser.add_argument(switch, action="store_true", help=meaning)
+    parser.add_argument("--user-data", metavar="FOLDER", help="where games keep what belongs to the player")
     parser.add_argument("--ca-file", help="the authority of the login site")
     parser.add_argument("--servers", metavar="URL", default="http://127.0.0.1",
                         help="where the calls go that games cannot make themselves")

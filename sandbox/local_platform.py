@@ -61,7 +61,8 @@ class Platform:
         self.ports = json.loads(line)
         self.web = f"http://127.0.0.1:{self.ports['port']}"
         self.write_settings(settings)
-        self.client = self.start("client.py", "--servers", self.web, "--ca-file", self.ports["ca_file"], stdout=subprocess.PIPE)
+        self.client = self.start("client.py", "--servers", self.web, "--ca-file", self.ports["ca_file"],
+                                 "--user-data", self.folder / "user", stdout=subprocess.PIPE)
         self.client.stdout.readline()  # it is ready
         threading.Thread(target=self.client.stdout.read, daemon=True).start()
 

@@ -2,7 +2,7 @@
 
   GET  /sandbox/ticket?account=ID          the record of a new ticket: 331 bytes
   GET  /sandbox/ticket?player=ID&game=ID   the same for a game: 1,107 bytes
-  GET  /sandbox/secrets                    the tickets, keys and logins so far, in hex: no log may tell them
+  GET  /sandbox/secrets                    the tickets, keys, logins and signatures so far, in hex: no log may tell them
   GET  /sandbox/requests                   what came in, oldest first, but for /sandbox itself
   GET  /sandbox/reports                    the quality reports
   GET  /sandbox/messages                   what players have sent each other
@@ -21,7 +21,7 @@ import traceback
 
 from aiohttp import web
 
-from methods import friends
+from methods import friends, user_space
 from service import tea
 from service.calls import encode_json
 
@@ -126,7 +126,8 @@ class Control:
         return web.Response(body=self.tickets.issue(user, int(query.get("game", 0))).record())
 
     async def tell_secrets(self, request):
-        return web.json_response([secret.hex() for secret in self.tickets.secrets() + self.login.secrets()])
+        secrets_so_far = self.tickets.secrets() + self.login.secrets() + user_space.secrets_so_far()
+        return web.json_response([secret.hex() for secret in secrets_so_far])
 
     async def set_faults(self, request):
         faults = await request.json()

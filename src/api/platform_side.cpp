@@ -16,6 +16,7 @@
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 #include "service/appstore_info.h"
 #include "tasks/stop.h"
+#include "works/record_files.h"
 
 namespace pelmo {
 namespace {
@@ -66,6 +67,7 @@ class PlatformSide final : public OrvaPlatformSide,
         greeting.initialize_info().game_id() != game_id) {
       return ORVA_FAIL(kErrorInvalidParam, "[OrvaPlatformSide]AddGame, input param is invalid");
     }
+    SetGameFolder(game_id, greeting.initialize_info().user_data_path());
     games_[process] = {game_id, std::move(greeting)};
     RecordProcesses(game_id);
     NamedPipeMgr::Instance().AddPipe(process + kFirstGamePipe, PipeRole::kGuest);

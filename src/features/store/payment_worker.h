@@ -1,7 +1,6 @@
 // What all operations of the payment do.
 #pragma once
 
-#include <google/protobuf/descriptor.h>
 #include <google/protobuf/message.h>
 
 #include <memory>
@@ -10,6 +9,7 @@
 
 #include "core/operation.h"
 #include "orva/callback_mgr.h"
+#include "service/enum_field.h"
 #include "service/server_call.h"
 
 namespace pelmo {
@@ -31,12 +31,6 @@ template <class Post>
 uint32_t WithNewTag(const Post& post) {
   const uint32_t tag = CallbackMgr::Instance().NextTag();
   return post(tag) ? tag : 0;
-}
-
-/// The server gets also a value that this library has no name for.
-inline void SetEnum(google::protobuf::Message* message, int field_number, int32_t value) {
-  message->GetReflection()->SetEnumValue(
-      message, message->GetDescriptor()->FindFieldByNumber(field_number), value);
 }
 
 /// What the server says, or else what became of the call.

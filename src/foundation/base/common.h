@@ -26,6 +26,8 @@ bool CreateDirectoryRecursively(const PathText& folder);
 /// Makes the folder that is to hold the file.
 bool CreateParentFolder(const PathText& file);
 
+/// Replaces the target in one step, and gives it the time of the source.
+bool CopyFile(const PathText& from, const PathText& to);
 /// Copies a file, a folder or a pattern ("X:\a\*") into a folder, which is made when missing.
 /// Overwrites. Links are left out.
 bool CopyDir(const PathText& from, const PathText& to);

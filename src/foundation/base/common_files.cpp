@@ -94,19 +94,19 @@ bool CopyBytes(File* from, File* to) {
 }
 
 /// The old target stays until the new one is complete.
-bool CopyOneFile(const CopyStep& step) {
+bool CopyOneFile(const PathText& source, const PathText& target, const FileInfo& info) {
   std::string part;
   GetGuidString(&part);
-  part = GetPathDirectory(step.to) + part;
-  auto from = File::Open(step.from, platform::Access::kRead, platform::Share::kAll,
+  part = GetPathDirectory(target.utf8()) + part;
+  auto from = File::Open(source, platform::Access::kRead, platform::Share::kAll,
                          platform::Disposition::kOpenExisting);
   if (!from) return false;
   auto to = File::Open(part, platform::Access::kWrite, platform::Share::kRead,
                        platform::Disposition::kCreateNew);
   if (!to) return false;
   const bool written = CopyBytes(&*from, &*to);
-  if (to->Close() && written && platform::SetFileWriteTime(part, step.info.write_time) &&
-      platform::MoveFile(part, step.to)) {
+  if (to->Close() && written && platform::SetFileWriteTime(part, info.write_time) &&
+      platform::MoveFile(part, target)) {
     return true;
   }
   const platform::KeepLastError keep;
@@ -126,7 +126,8 @@ bool CopyMatches(const std::string& from, const std::string& to) {
   if (!PlanCopy(GetFolderOfPath(from), pattern, to, &plan)) return false;
   if (plan.empty() && pattern != "*") return Fail(platform::kFileNotFound);
   return std::ranges::all_of(plan, [](const CopyStep& step) {
-    return step.info.is_folder() ? MakeTargetFolder(step.to) : CopyOneFile(step);
+    return step.info.is_folder() ? MakeTargetFolder(step.to)
+                                 : CopyOneFile(step.from, step.to, step.info);
   });
 }
 
@@ -179,6 +180,11 @@ bool CreateParentFolder(const PathText& file) {
   const std::string folder = GetFolderOfPath(file.utf8());
   const bool is_in_root = folder.empty() && !file.utf8().empty() && IsPathSeparator(file.utf8()[0]);
   return is_in_root || CreateDirectoryRecursively(folder);
+}
+
+bool CopyFile(const PathText& from, const PathText& to) {
+  const auto info = platform::GetFileInfo(from);
+  return info && (info->is_folder() ? Fail(platform::kAccessDenied) : CopyOneFile(from, to, *info));
 }
 
 bool CopyDir(const PathText& from, const PathText& to) {

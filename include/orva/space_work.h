@@ -1,0 +1,290 @@
+// Players' works: mods, pictures and whatever else players make for a game and share. A work has a
+// record on the platform's servers and a folder with its files, here and in the cloud.
+//
+// A new work is described, given its files, and uploaded. `SyncSpaceWorkResult` tells when that is
+// done, and brings its number:
+//
+//   UserSpaceRequiredDatas who;
+//   who.orva_id = player;  // who is signed in
+//   who.game_id = game;
+//   auto& service = UserSpaceBaseHelper::Instance();
+//   IOrvaSpaceWork* work = service.CreateSpaceWork(who, kOrvaSpaceWorkTypeScreenShot);
+//   work->SetName("At the lake");
+//   work->SetVersion("1.0");
+//   work->SetContentFromFolder("/home/ada/pictures/lake");
+//   work->StartSync("the lake");
+//
+// A known work is listed (`AsyncQuerySpaceWorks`) or refreshed (`AsyncUpdateMetadata`) first: only
+// then it is known what it is. `StartSync` without changes fetches it, into the folder that
+// `GetWorkLocalFolder` names. Works of type mod are fetched by the platform's client;
+// `GetSpaceWorkState` shows when they are there.
+//
+// Sign in before anything else. No call waits for a server, and any thread may make it. What a
+// game sets shows in the getters once it has been uploaded and refreshed.
+#pragma once
+
+#include <cstdint>
+
+#include "orva/array.h"
+#include "orva/base_string.h"
+#include "orva/component.h"
+#include "orva/event.h"
+#include "orva/export.h"
+#include "orva/id.h"
+#include "orva/result.h"
+
+namespace pelmo {
+
+using OrvaSpaceWorkID = std::uint64_t;
+
+enum EnumOrvaSpaceWorkType : std::int32_t {
+  kOrvaSpaceWorkTypeMod = 0,
+  kOrvaSpaceWorkTypeScreenShot = 1,
+  kOrvaSpaceWorkTypeModGroup = 2,
+  kOrvaSpaceWorkTypeGameSave = 3,
+  kOrvaSpaceWorkTypeRefundScreenShot = 4,
+  kOrvaSpaceWorkTypeGameInternal = 5,  // always public
+};
+
+enum EnumOrvaSpaceWorkShareLevel : std::int32_t {
+  kOrvaSpaceWorkShareLevelPrivate = 0,
+  kOrvaSpaceWorkShareLevelFriend = 1,
+  kOrvaSpaceWorkShareLevelPublic = 2,
+};
+
+enum EnumOrvaSpaceWorkRating : std::int32_t {
+  kOrvaSpaceWorkRatingDislike = 1,
+  kOrvaSpaceWorkRatingLike = 5,
+};
+
+enum EnumOrvaSpaceWorkStatistic : std::int32_t {
+  kOrvaSpaceWorkStatisticSubscribedCount = 1,
+  kOrvaSpaceWorkStatisticFavoriteCount = 2,
+  kOrvaSpaceWorkStatisticDownloadCount = 3,
+  kOrvaSpaceWorkStatisticScore = 4,
+};
+
+enum EnumOrvaSpaceWorkSyncState : std::int32_t {
+  kOrvaSpaceWorkSyncStateIdle = 0,
+  kOrvaSpaceWorkSyncStateDownloading = 1,
+  kOrvaSpaceWorkSyncStateUploading = 2,
+};
+
+enum EnumOrvaSpaceWorkState : std::int32_t {
+  kOrvaSpaceWorkStateNew = 0,        // it has not been uploaded yet
+  kOrvaSpaceWorkStateInstalled = 1,  // its files are here, and nobody has changed them
+  kOrvaSpaceWorkStateNotInstalled = 2,
+  kOrvaSpaceWorkStateDownloading = 6,
+  kOrvaSpaceWorkStateUploading = 10,
+};
+
+enum EnumOrvaWorkFileClass : std::int32_t {
+  kOrvaWorkFileClassPopular = 1,
+};
+
+enum EnumOrvaSpaceWorkOrderBy : std::int32_t {
+  kOrvaSpaceWorkOrderByLastUpdateTime = 0,
+  kOrvaSpaceWorkOrderByCreateTime = 1,
+  kOrvaSpaceWorkOrderByDownloadCount = 2,
+  kOrvaSpaceWorkOrderByScore = 3,
+  kOrvaSpaceWorkOrderBySubscribedCount = 4,
+  kOrvaSpaceWorkOrderBySubscribedCountDay = 5,
+  kOrvaSpaceWorkOrderBySubscribedCountWeek = 6,
+  kOrvaSpaceWorkOrderByAverageScore = 7,
+  kOrvaSpaceWorkOrderByHotRanking = 8,
+  kOrvaSpaceWorkOrderByFavoritedCount = 9,
+  kOrvaSpaceWorkOrderByGoodReviewsRate = 10,
+  kOrvaSpaceWorkOrderByCorrelation = 11,
+};
+
+struct OrvaMetadataPair {
+  OrvaBaseString key;
+  OrvaBaseString value;
+};
+
+/// How many players voted so.
+struct OrvaSpaceWorkVoteDetail {
+  EnumOrvaSpaceWorkRating vote = kOrvaSpaceWorkRatingDislike;
+  std::uint32_t count = 0;
+};
+
+struct OrvaSpaceWorkSyncProgress {
+  std::uint64_t finished_bytes = 0;
+  std::uint64_t total_bytes = 0;
+  float progress = 0;  // 0 to 1
+  EnumOrvaSpaceWorkSyncState state = kOrvaSpaceWorkSyncStateIdle;
+};
+
+/// What `AsyncUpdateMetadata` asks for. Answers are kept for a while, and not asked for again.
+struct UpdateMetadataOptions {
+  bool with_detail = true;         // description, additional previews
+  bool with_metadatas = false;     // the pairs of `SetMetadata`, languages, associated games
+  bool query_subscribed = false;   // for IsSubscribed
+  bool query_favorite = false;     // for IsFavorite
+  bool query_my_vote = false;      // for GetMyVote
+  bool query_vote_detail = false;  // for GetVoteDetail
+};
+
+/// One work. Getters read the servers' record, as it was last listed or refreshed; arrays get the
+/// values behind what they hold. Setters note a change for the next `StartSync`.
+class IOrvaSpaceWork : public IOrvaComponent {
+ public:
+  /// Ends what runs for the work. The object stays, and may be used again.
+  virtual void Close() = 0;
+  /// 0 until a new work has been uploaded.
+  virtual const OrvaSpaceWorkID& GetSpaceWorkID() = 0;
+  /// Whether the player is one of its creators.
+  virtual bool Editable() = 0;
+
+  /// Uploads the changes; without any, fetches the work. One `SyncSpaceWorkResult` follows, unless
+  /// the call is refused.
+  virtual OrvaResult StartSync(const OrvaBaseString& user_data) = 0;
+  virtual OrvaResult GetSyncProgress(OrvaSpaceWorkSyncProgress* progress) = 0;
+  /// The event of the synchronisation still comes, with `kErrorUserSpaceUserCancelSync`.
+  virtual OrvaResult CancelSync() = 0;
+  virtual OrvaResult GetWorkLocalFolder(OrvaBaseString* folder) = 0;
+
+  /// Brings the getters up to date. Answered by an `AsyncUpdateMetadataResult`.
+  virtual OrvaResult AsyncUpdateMetadata(const OrvaBaseString& user_data) = 0;
+
+  virtual OrvaResult GetName(OrvaBaseString* name) = 0;
+  virtual OrvaResult GetDescription(OrvaBaseString* description) = 0;
+  /// The work's page.
+  virtual OrvaResult GetUrl(OrvaBaseString* url) = 0;
+  virtual std::uint32_t GetCreateTime() = 0;  // seconds since 1970
+  virtual std::uint32_t GetLastUpdateTime() = 0;
+  virtual std::uint64_t GetWorkFileSize() = 0;
+  virtual OrvaResult GetTags(OrvaArray<OrvaBaseString>* tags) = 0;
+  /// The preview's file on this machine.
+  virtual OrvaResult GetPreviewImage(OrvaBaseString* path) = 0;
+  virtual OrvaResult GetVersion(OrvaBaseString* version) = 0;
+  virtual std::uint64_t GetDownloadCount() = 0;
+  virtual std::uint64_t GetSubscribedCount() = 0;
+  virtual EnumOrvaSpaceWorkShareLevel GetShareLevel() = 0;
+  virtual std::uint64_t GetScore() = 0;
+  virtual OrvaResult GetMetadata(const OrvaBaseString& key, OrvaBaseString* value) = 0;
+  virtual EnumOrvaSpaceWorkRating GetMyVote() = 0;
+  virtual bool IsFavorite() = 0;
+  virtual bool IsSubscribed() = 0;
+
+  virtual OrvaResult SetName(const OrvaBaseString& name) = 0;
+  virtual OrvaResult SetDescription(const OrvaBaseString& description) = 0;
+  /// Adds to the tags that were set since the last upload.
+  virtual OrvaResult SetTags(const OrvaArray<OrvaBaseString>& tags) = 0;
+  /// At most 1 MiB, as png, jpg, jpeg, bmp or gif.
+  virtual OrvaResult SetPreviewImage(const OrvaBaseString& path) = 0;
+  /// New content needs a new version.
+  virtual OrvaResult SetVersion(const OrvaBaseString& version) = 0;
+  virtual OrvaResult SetShareLevel(EnumOrvaSpaceWorkShareLevel level) = 0;
+  /// Keys that begin with "orva", in any case, are the library's own.
+  virtual OrvaResult SetMetadata(const OrvaBaseString& key, const OrvaBaseString& value) = 0;
+  /// All files below the folder are the work's content.
+  virtual OrvaResult SetContentFromFolder(const OrvaBaseString& folder) = 0;
+
+  virtual OrvaResult GetAllMetadata(OrvaArray<OrvaMetadataPair>* metadata) = 0;
+  virtual OrvaResult GetAdditionalPreviewUrls(OrvaArray<OrvaBaseString>* urls) = 0;
+  virtual OrvaResult GetAssociatedSpaceWorks(OrvaArray<OrvaSpaceWorkID>* works) = 0;
+  virtual OrvaResult GetLanguages(OrvaArray<OrvaBaseString>* languages) = 0;
+  virtual OrvaResult RemoveMetadata(const OrvaBaseString& key) = 0;
+  /// Up to 20, like the preview itself.
+  virtual OrvaResult SetAdditionalPreviews(const OrvaArray<OrvaBaseString>& paths) = 0;
+  virtual OrvaResult SetAssociatedSpaceWorks(const OrvaArray<OrvaSpaceWorkID>& works) = 0;
+  virtual OrvaResult SetLanguages(const OrvaArray<OrvaBaseString>& languages) = 0;
+  /// `scaling` is 1 to 100, in percent.
+  virtual OrvaResult GetPreviewUrl(OrvaBaseString* url, std::uint32_t scaling) = 0;
+  /// Replaces what the array holds.
+  virtual OrvaResult GetVoteDetail(OrvaArray<OrvaSpaceWorkVoteDetail>* details) = 0;
+  virtual OrvaResult GetUploaderIDs(OrvaArray<OrvaID>* uploaders) = 0;
+  virtual OrvaResult SetUpdateMetadataOptions(const UpdateMetadataOptions& options) = 0;
+  virtual OrvaResult GetStatistic(EnumOrvaSpaceWorkStatistic kind, std::uint64_t* value) = 0;
+  virtual OrvaResult RemovePreviewImage() = 0;
+  virtual EnumOrvaSpaceWorkState GetSpaceWorkState() = 0;
+  virtual OrvaResult AddAssociatedGameIDs(const OrvaArray<OrvaGameID>& games) = 0;
+  virtual OrvaResult RemoveAssociatedGameIDs(const OrvaArray<OrvaGameID>& games) = 0;
+  virtual OrvaResult GetAssociatedGameIDs(OrvaArray<OrvaGameID>* games) = 0;
+  /// Of the files on this machine.
+  virtual OrvaResult GetLocalVersion(OrvaBaseString* version) = 0;
+  virtual OrvaResult GetGameID(OrvaGameID* game_id) = 0;
+};
+
+/// For whom the service works.
+struct UserSpaceRequiredDatas {
+  OrvaID orva_id = 0;
+  OrvaGameID game_id = 0;
+  OrvaBaseString userdata_path;       // where works lie; empty: where the platform keeps them
+  OrvaBaseString preview_url_suffix;  // for `GetPreviewUrl`, with "{}" for the scaling
+  std::uint32_t reserved = 0;
+};
+
+/// Empty lists leave nothing out.
+struct OrvaSpaceWorkFilter {
+  OrvaArray<OrvaID> subscribed_ids;  // works to which these players have subscribed
+  OrvaArray<OrvaID> creator_ids;
+  OrvaArray<EnumOrvaSpaceWorkType> types;
+  OrvaArray<OrvaID> favorite_ids;  // works that these players like best
+  OrvaArray<EnumOrvaWorkFileClass> classes;
+};
+
+/// What the descriptors hold beside number and name.
+struct OrvaQueryWorkFileOptions {
+  bool with_url = false;
+  bool with_desc = false;
+  bool query_total_only = false;  // no descriptors at all
+  bool with_uploader_ids = false;
+  bool with_preview_url = false;
+  bool with_vote_details = false;
+  std::uint32_t reserved = 0;
+};
+
+struct OrvaSpaceWorkDescriptor {
+  OrvaSpaceWorkID id = 0;
+  OrvaBaseString name;
+  OrvaBaseString description;
+  OrvaBaseString url;
+  std::uint32_t reserved_number = 0;
+  OrvaArray<OrvaID> uploader_ids;
+  OrvaBaseString preview_url;
+  OrvaBaseString reserved_text;
+  OrvaArray<OrvaSpaceWorkVoteDetail> vote_details;
+};
+
+struct AsyncQuerySpaceWorksResult : OrvaEvent<kAsyncQuerySpaceWorksResult> {
+  OrvaArray<OrvaSpaceWorkDescriptor> descriptors;
+  std::uint32_t total = 0;  // that the servers know, beyond those that were asked for
+};
+
+struct AsyncUpdateMetadataResult : OrvaEvent<kAsyncUpdateMetadataResult> {
+  OrvaSpaceWorkID space_work_id = 0;
+  EnumOrvaSpaceWorkType space_work_type = kOrvaSpaceWorkTypeMod;
+};
+
+struct SyncSpaceWorkResult : OrvaEvent<kSyncSpaceWorkResult> {
+  OrvaSpaceWorkID space_work_id = 0;
+};
+
+class UserSpaceBaseHelper {
+ public:
+  ORVA_API static UserSpaceBaseHelper& Instance();
+
+  /// Null without a player, a game or a work. The caller gives the object back with `Release`.
+  virtual IOrvaSpaceWork* OpenSpaceWork(const UserSpaceRequiredDatas& who,
+                                        OrvaSpaceWorkID work) = 0;
+  virtual IOrvaSpaceWork* CreateSpaceWork(const UserSpaceRequiredDatas& who,
+                                          EnumOrvaSpaceWorkType type) = 0;
+
+  /// Lists works number `offset` to `max_works` - 1 of those that pass the filter; 0 stands for all
+  /// that there are. Answered by an `AsyncQuerySpaceWorksResult`.
+  virtual OrvaResult AsyncQuerySpaceWorks(const UserSpaceRequiredDatas& who,
+                                          const OrvaSpaceWorkFilter& filter, std::uint32_t offset,
+                                          std::uint32_t max_works, EnumOrvaSpaceWorkOrderBy order,
+                                          const OrvaQueryWorkFileOptions& options,
+                                          const OrvaBaseString& user_data) = 0;
+
+  /// The work's page. Empty when the settings name none.
+  virtual OrvaBaseString GetSpaceWorkUrl(OrvaGameID game_id, OrvaSpaceWorkID work) = 0;
+
+ protected:
+  ~UserSpaceBaseHelper() = default;
+};
+
+}  // namespace pelmo

@@ -1,0 +1,107 @@
+#include "base/common.h"
+#include "base/log.h"
+#include "platform/error.h"
+#include "works/installed_content.h"
+
+namespace pelmo {
+namespace {
+
+bool BackUp(const SpaceWorkLocalPaths& formal, const std::string& backup) {
+  const std::string desc_backup = GetDescBackupPath(formal);
+  if (!Common::CopyDir(formal.content_dir + "*", backup)) {
+    return ORVA_FAIL(false, "[SpaceWork][BuckupContent]backup from {} to {} failed with {}",
+                     formal.content_dir, backup, platform::LastError());
+  }
+  if (!Common::FileExists(formal.desc_file)) {  // saves may lie there before there is a version
+    platform::DeleteFile(desc_backup);
+    return true;
+  }
+  return Common::CopyFile(formal.desc_file, desc_backup) ||
+         ORVA_FAIL(false, "[SpaceWork][BuckupContent]backup from {} to {} failed with {}",
+                   formal.desc_file, desc_backup, platform::LastError());
+}
+
+/// Everything that the backup's description lists is there, and nothing is in its way.
+RestoreStatus CheckBackup(const SpaceWorkLocalPaths& formal, const std::string& backup) {
+  const std::string desc_backup = GetDescBackupPath(formal);
+  if (!Common::FileExists(desc_backup)) return kRestored;
+  ContentDescription description;
+  if (!ParseDescriptionJsonFile(desc_backup, &description)) {
+    return ORVA_FAIL(kBackupDescriptionInvalid,
+                     "[SpaceWork][RestoreContentFromBackup]can not parse back desc");
+  }
+  ORVA_LOG(kTrace, "[SpaceWork][RestoreContentFromBackup]begin check backup is complete");
+  for (const auto& [path, entry] : description.files) {
+    const platform::PathText file = ContentPath(backup, path);
+    const uint32_t error = platform::CheckReadable(file);
+    if (error == platform::kFileNotFound) {
+      return ORVA_FAIL(kBackupIncomplete,
+                       "[SpaceWork][RestoreContentFromBackup]can not find file {}", file.utf8());
+    }
+    if (error != 0) {
+      return ORVA_FAIL(kBackupNotReadable,
+                       "[SpaceWork][RestoreContentFromBackup]access file {} failed {}", file.utf8(),
+                       error);
+    }
+    const platform::PathText target = ContentPath(formal.content_dir, path);
+    if (Common::DirectoryExists(target) && !Common::DeleteDirAndFile(target, true, true)) {
+      return ORVA_FAIL(kFolderInTheWay,
+                       "[SpaceWork][RestoreContentFromBackup]del same name dir {} failed with {}",
+                       target.utf8(), platform::LastError());
+    }
+  }
+  ORVA_LOG(kTrace, "[SpaceWork][RestoreContentFromBackup]backup is valid");
+  return kRestored;
+}
+
+}  // namespace
+
+std::string GetContentBackupPath(const SpaceWorkLocalPaths& formal) {
+  return formal.folder + "content_orvaback/";
+}
+std::string GetDescBackupPath(const SpaceWorkLocalPaths& formal) {
+  return formal.desc_file + "_orvaback";
+}
+
+bool BuckupContent(const SpaceWorkLocalPaths& formal) {
+  ORVA_LOG(kTrace, "[SpaceWork][BuckupContent]called");
+  if (!Common::PathExists(formal.content_dir)) {
+    ORVA_LOG(kTrace, "[SpaceWork][BuckupContent]content {} not exist no need backup",
+             formal.content_dir);
+    return true;
+  }
+  const std::string backup = GetContentBackupPath(formal);
+  if (!Common::DeleteDirAndFile(backup, true, true)) {
+    return ORVA_FAIL(false,
+                     "[SpaceWork][BuckupContent]backup already exist {} and delete failed with {}",
+                     backup, platform::LastError());
+  }
+  if (!BackUp(formal, backup)) {
+    Common::DeleteDirAndFile(backup, true, true);
+    return false;
+  }
+  ORVA_LOG(kTrace, "[SpaceWork][BuckupContent]backup to {} success", backup);
+  return true;
+}
+
+RestoreStatus RestoreContentFromBackup(const SpaceWorkLocalPaths& formal) {
+  ORVA_LOG(kTrace, "[SpaceWork][RestoreContentFromBackup]called");
+  const std::string backup = GetContentBackupPath(formal);
+  if (!Common::DirectoryExists(backup)) {
+    return ORVA_FAIL(kNoBackup, "[SpaceWork][RestoreContentFromBackup]backup {} not exist", backup);
+  }
+  const RestoreStatus status = CheckBackup(formal, backup);
+  if (status != kRestored) return status;
+  const std::string desc_backup = GetDescBackupPath(formal);
+  // With the description that belongs to them: else old saves would pass for the new version.
+  if (!Common::CopyDir(backup + "*", formal.content_dir) ||
+      (Common::FileExists(desc_backup) && !Common::CopyFile(desc_backup, formal.desc_file))) {
+    return ORVA_FAIL(kBackupNotCopied,
+                     "[SpaceWork][RestoreContentFromBackup]restore backup {} to {} failed with {}",
+                     backup, formal.content_dir, platform::LastError());
+  }
+  ORVA_LOG(kTrace, "[SpaceWork][RestoreContentFromBackup]success");
+  return kRestored;
+}
+
+}  // namespace pelmo

@@ -1,0 +1,242 @@
+// A work's files on this machine: read, described, replaced, and repaired after a kill.
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <functional>
+#include <map>
+#include <random>
+#include <string>
+
+#include "base/common.h"
+#include "codec/json.h"
+#include "works/content_scan.h"
+#include "works/installed_content.h"
+#include "works/local_content.h"
+#include "works/results.h"
+
+namespace pelmo {
+namespace {
+
+using Files = std::map<std::string, std::string>;  // by path below a folder
+
+class Content : public testing::Test {
+ protected:
+  Content() {
+    char folder[] = "/tmp/orva-content-XXXXXX";
+    root_ = mkdtemp(folder);
+    paths_ = GenerateLocalPath(root_, 42, "");
+  }
+  ~Content() override { Common::DeleteDirAndFile(root_, true, true); }
+
+  static void Write(const std::string& folder, const Files& files) {
+    for (const auto& [path, text] : files) {
+      ASSERT_TRUE(Common::CreateParentFolder(folder + path));
+      ASSERT_TRUE(platform::ReplaceFile(platform::PathText::AsSpelt(folder + path), text));
+    }
+  }
+  static Files Read(const std::string& folder, const std::string& below = "") {
+    Files files;
+    const auto entries = platform::ListFolder(folder + below);
+    if (!entries) return files;
+    for (const platform::FileInfo& entry : *entries) {
+      const std::string path = below + entry.name;
+      if (entry.is_folder()) {
+        files.merge(Read(folder, path + '/'));
+      } else {
+        files[path] = Common::ReadFileToString(platform::PathText::AsSpelt(folder + path));
+      }
+    }
+    return files;
+  }
+
+  /// The description that an upload of these files would have.
+  ContentDescription Describe(const std::string& folder, const std::string& version) const {
+    ContentDescription description{.version = version, .not_loaded = false};
+    EXPECT_EQ(ParseFromFolder(folder, {}, {}, &description, nullptr), kSuccess);
+    return description;
+  }
+  void Install(const Files& files, const std::string& version) {
+    Write(paths_.formal.content_dir, files);
+    RewriteFormalContent(paths_.formal, Describe(paths_.formal.content_dir, version));
+  }
+  std::string InstalledVersionText() const {
+    ContentDescription installed;
+    return ParseDescriptionJsonFile(paths_.formal.desc_file, &installed) ? installed.version : "";
+  }
+
+  std::string root_;
+  WorkPaths paths_;
+};
+
+TEST_F(Content, DescribesAFolderAndReadsItsOwnDescription) {
+  const Files files = {{"a b/c.txt", "abc"}, {"empty", ""}, {"é%.txt", "x"}};
+  Write(root_ + "/source/", files);
+  const ContentDescription description = Describe(root_ + "/source", "1.2");
+  EXPECT_EQ(description.files.at("a b/c.txt").sha, "a9993e364706816aba3e25717850c26c9cd0d89d");
+  EXPECT_EQ(description.total_size, 4u);
+  EXPECT_EQ(description.longest_file_path, "a b/c.txt");
+
+  Write(root_ + "/", {{"description.json", DescToText(description)}});
+  ContentDescription read;
+  ASSERT_TRUE(ParseDescriptionJsonFile(root_ + "/description.json", &read));
+  EXPECT_EQ(DescToText(read), DescToText(description));
+  EXPECT_TRUE(CheckLocalContent(read.files, root_ + "/source/"));
+  EXPECT_TRUE(read.files.at("empty").is_empty);
+}
+
+TEST_F(Content, RefusesDescriptionsThatLeadOutOfTheFolder) {
+  const std::pair<const char*, bool> cases[] = {
+      {R"({"file_path": "a/b.txt", "sha": "1"})", true},
+      {R"({"file_path": "C:/b.txt", "sha": "1"})", true},
+      {R"({"file_path": "/a.txt", "md5": "1"})", true},  // stays below the folder
+      {R"({"file_path": "../b.txt", "sha": "1"})", false},
+      {R"({"file_path": "a\\..\\..\\b.txt", "sha": "1"})", false},
+      {R"({"file_path": "a/", "sha": "1"})", false},
+      {R"({"file_path": "a/.", "sha": "1"})", false},
+      {R"({"file_path": "a\u0000b", "sha": "1"})", false},
+      {R"({"file_path": ["a"], "sha": "1"})", false},
+      {R"({"file_path": "a.txt"})", false},
+      {R"({"file_path": "x", "sha": "1"}, {"file_path": "x/y", "sha": "1"})", false},
+      {R"("a.txt")", false}};
+  for (const auto& [file, is_good] : cases) {
+    Json::Value value;
+    ASSERT_TRUE(ParseJsonString(R"({"base_info": {"version": "1"}, "content": {"root_dir": "c/",
+                                 "files": [)" +
+                                    std::string(file) + "]}}",
+                                &value));
+    ContentDescription description;
+    EXPECT_EQ(ParseDescFromJson(value, &description), is_good) << file;
+  }
+}
+
+TEST_F(Content, TakesOnlyFilesThatAreAllowed) {
+  Write(root_ + "/", {{"p.PNG", "12345"}, {"none", "1"}});
+  const ContentFileLimits limits{.max_file_size = 5, .allowed_extensions = {"png"}};
+  EXPECT_TRUE(FileLimit(limits, root_ + "/p.PNG"));
+  EXPECT_FALSE(FileLimit({.max_file_size = 4}, root_ + "/p.PNG"));
+  EXPECT_FALSE(FileLimit(limits, root_ + "/none"));
+  ContentDescription description;
+  EXPECT_EQ(ParseFromFileList(root_ + "/", {root_ + "/missing"}, {}, {}, &description),
+            kErrorUserSpaceReadFileFailed);
+}
+
+/// From version 1 to 2, where names change their case and their kind.
+class Replacement : public Content {
+ protected:
+  const Files old_ = {{"Data.txt", "old"},
+                      {"same", "same"},
+                      {"gone/deep/x", "1"},
+                      {"file", "2"},
+                      {"folder/y", "3"}};
+  const Files new_ = {{"data.txt", "new"},
+                      {"same", "same"},
+                      {"file/inside", "4"},
+                      {"folder", "5"},
+                      {"added/z", std::string(100'000, 'z')}};
+
+  ContentDescription Fetch() {
+    Write(paths_.temp.content_dir, new_);
+    ContentDescription description = Describe(paths_.temp.content_dir, "2");
+    different_.clear();
+    CheckLocalContent(description.files, paths_.formal.content_dir, &different_);
+    return description;
+  }
+
+  ContentFiles different_;
+};
+
+TEST_F(Replacement, InstallsExactlyTheNewVersion) {
+  Install(old_, "1");
+  const ContentDescription description = Fetch();
+  EXPECT_FALSE(different_.contains("same"));
+  ASSERT_TRUE(ReplaceNormally({paths_, description, different_}));
+  EXPECT_EQ(Read(paths_.formal.content_dir), new_);
+  ContentDescription installed;
+  ASSERT_TRUE(ParseDescriptionJsonFile(paths_.formal.desc_file, &installed));
+  EXPECT_TRUE(QuickCheckFormalContent(installed, paths_.formal));
+  EXPECT_TRUE(HasOnlyListedFiles(installed, paths_.formal));
+  Write(paths_.formal.content_dir, {{"same", "SAME"}});
+  EXPECT_FALSE(QuickCheckFormalContent(installed, paths_.formal));
+}
+
+TEST_F(Replacement, BringsSavesBackWhenAFileIsMissing) {
+  Install(old_, "1");
+  const ContentDescription description = Fetch();
+  platform::DeleteFile(paths_.temp.content_dir + "folder");  // the last but one
+  bool replaced = true;
+  EXPECT_EQ(ReplaceStrictly({paths_, description, different_}, &replaced), kRestored);
+  EXPECT_FALSE(replaced);
+  const Files now = Read(paths_.formal.content_dir);
+  for (const auto& [path, text] : old_) EXPECT_EQ(now.at(path), text) << path;
+  EXPECT_EQ(InstalledVersionText(), "1");
+}
+
+/// A child is killed at a random moment of its replacement, and whoever comes next repairs it, and
+/// is killed himself now and then.
+void KillAndRepair(const std::function<void()>& prepare, const std::function<void()>& replace,
+                   const std::function<void()>& repair, const std::function<void()>& check) {
+  std::mt19937 random(7);
+  useconds_t longest = 0;  // that a whole replacement takes here
+  for (int round = 0; round < 60; ++round) {
+    prepare();
+    for (const auto& step : {replace, repair}) {
+      const auto start = std::chrono::steady_clock::now();
+      const pid_t child = fork();
+      if (child == 0) {
+        step();
+        _exit(0);
+      }
+      if (round > 0) {
+        usleep(random() % longest);
+        kill(child, SIGKILL);
+      }
+      waitpid(child, nullptr, 0);
+      const auto took = std::chrono::steady_clock::now() - start;
+      if (round == 0) longest += static_cast<useconds_t>(took / std::chrono::microseconds(1));
+    }
+    repair();
+    check();
+  }
+}
+
+TEST_F(Replacement, IsWholeAfterAnyKill) {
+  for (const bool is_save : {false, true}) {
+    int versions[2] = {};
+    KillAndRepair(
+        [&] {
+          Common::DeleteDirAndFile(paths_.folder, true, true);
+          Install(old_, "1");
+          Fetch();
+        },
+        [&] {
+          const ContentDescription description = Describe(paths_.temp.content_dir, "2");
+          bool replaced;
+          if (is_save) {
+            ReplaceStrictly({paths_, description, different_}, &replaced);
+          } else {
+            ReplaceNormally({paths_, description, different_});
+          }
+        },
+        [&] { FinishReplacementIfUnclaimed(42, paths_); },
+        [&] {
+          const std::string version = InstalledVersionText();
+          ASSERT_TRUE(version == "1" || version == "2") << version;
+          ++versions[version == "2"];
+          const Files now = Read(paths_.formal.content_dir);
+          for (const auto& [path, text] : version == "1" ? old_ : new_) {
+            ASSERT_TRUE(now.contains(path)) << path << " of " << version;
+            ASSERT_EQ(now.at(path), text) << path << " of " << version;
+          }
+          ASSERT_TRUE(is_save || now == (version == "1" ? old_ : new_));
+        });
+    EXPECT_GT(versions[0], 0);
+    EXPECT_GT(versions[1], 0);
+  }
+}
+
+}  // namespace
+}  // namespace pelmo

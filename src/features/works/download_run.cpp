@@ -1,0 +1,1 @@
+#include "works/download_run.h"

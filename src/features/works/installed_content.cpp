@@ -1,0 +1,226 @@
+#include "works/installed_content.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/common.h"
+#include "base/log.h"
+#include "platform/error.h"
+#include "works/local_content.h"
+
+namespace pelmo {
+namespace {
+
+std::string GetNewDescPath(const SpaceWorkLocalPaths& formal) {
+  return formal.desc_file + "_orvanew";
+}
+
+/// Names may stand for a file in one version and for a folder in the next.
+bool MakeRoomFor(const std::string& folder, const std::string& file_path) {
+  for (size_t end = file_path.find('/', 1); end != file_path.npos;
+       end = file_path.find('/', end + 1)) {
+    const platform::PathText parent = ContentPath(folder, file_path.substr(0, end));
+    if (Common::FileExists(parent) && !platform::DeleteFile(parent)) return false;
+  }
+  const platform::PathText file = ContentPath(folder, file_path);
+  if (Common::DirectoryExists(file) && !Common::DeleteDirAndFile(file, true, true)) {
+    return ORVA_FAIL(false,
+                     "[SpaceWork][ReplaceNormally]delete same name dir {} failed with code={}",
+                     file.utf8(), platform::LastError());
+  }
+  return Common::CreateParentFolder(file);
+}
+
+/// Copies only between file systems.
+bool MoveOver(const platform::PathText& from, const platform::PathText& to) {
+  if (platform::MoveFile(from, to)) return true;
+  return platform::LastError() == platform::kNotSameDevice && Common::CopyFile(from, to) &&
+         platform::DeleteFile(from);
+}
+
+bool MoveContent(const WorkPaths& paths, const ContentFiles& files) {
+  const platform::KnownNames names;
+  for (const auto& [path, entry] : files) {
+    const platform::PathText from = ContentPath(paths.temp.content_dir, path);
+    const platform::PathText to = ContentPath(paths.formal.content_dir, path);
+    if (!MakeRoomFor(paths.formal.content_dir, path) || !MoveOver(from, to)) {
+      return ORVA_FAIL(false,
+                       "[SpaceWork][ReplaceNormally]file replace failed src={},dst={},code={}",
+                       from.utf8(), to.utf8(), platform::LastError());
+    }
+  }
+  return true;
+}
+
+bool ReplacePreview(const WorkPaths& paths) {
+  const SpaceWorkLocalPaths &temp = paths.temp, &formal = paths.formal;
+  if (temp.preview_file.empty() || formal.preview_dir.empty()) return true;
+  return (Common::DeleteDirAndFile(formal.preview_dir, true, true) &&
+          Common::CopyDir(temp.preview_file + "*", formal.preview_dir)) ||
+         ORVA_FAIL(false, "[SpaceWork][ReplaceNormally]replace preview failed");
+}
+
+void SetTimesOfFiles(const ContentDescription& description, const SpaceWorkLocalPaths& formal,
+                     const std::string& desc_file) {
+  const auto info = platform::GetFileInfo(desc_file);
+  if (!info) return;
+  for (const auto& [path, entry] : description.files) {
+    const platform::PathText file = ContentPath(formal.content_dir, path);
+    if (Common::FileExists(file) && !platform::SetFileWriteTime(file, info->write_time)) {
+      ORVA_LOG(kTrace, "[SpaceWork][RewriteFormalContent]SetFileTime failed {}",
+               platform::LastError());
+    }
+  }
+}
+
+bool WriteDescription(const std::string& path, const ContentDescription& description) {
+  return (Common::CreateParentFolder(path) &&
+          platform::ReplaceFile(path, DescToText(description))) ||
+         ORVA_FAIL(false, "[SpaceWork][RewriteFormalContent]WriteFile file {} failed with {}", path,
+                   platform::LastError());
+}
+
+/// Saves that a version does not list may be newer than it, unless that version was asked for.
+bool DeletesUnlisted(const ContentDescription& description, bool is_save) {
+  return !is_save || description.is_history_version;
+}
+
+/// All files are there now. With the description's new name the version is the installed one.
+bool Finish(const WorkPaths& paths, const ContentDescription& description, bool is_save) {
+  if (DeletesUnlisted(description, is_save) &&
+      !CleanInvalidFormalFiles(paths.formal, description)) {
+    return false;
+  }
+  const std::string new_desc = GetNewDescPath(paths.formal);
+  SetTimesOfFiles(description, paths.formal, new_desc);
+  return platform::MoveFile(new_desc, paths.formal.desc_file);
+}
+
+bool Replace(const ContentReplacement& replacement, bool is_save) {
+  const WorkPaths& paths = replacement.paths;
+  const std::string new_desc = GetNewDescPath(paths.formal);
+  ORVA_LOG(kTrace, "[SpaceWork][ReplaceNormally]content dst = {}", paths.formal.content_dir);
+  return WriteDescription(new_desc, replacement.description) &&
+         MoveContent(paths, replacement.files) &&
+         (!replacement.with_preview || ReplacePreview(paths)) &&
+         Finish(paths, replacement.description, is_save);
+}
+
+/// After a failure. A save comes back first: until then whoever finds the new description does this
+/// again.
+RestoreStatus GiveUp(const SpaceWorkLocalPaths& formal, bool is_save) {
+  const RestoreStatus status = is_save ? RestoreContentFromBackup(formal) : kNoRestore;
+  platform::DeleteFile(GetNewDescPath(formal));
+  return status;
+}
+
+/// Entries below a folder, each after the folder that it is in.
+void Walk(const std::string& root, const std::string& folder, std::vector<std::string>* files,
+          std::vector<std::string>* folders) {
+  const auto entries = platform::ListFolder(ContentPath(root, folder));
+  for (const platform::FileInfo& entry : entries.value_or(std::vector<platform::FileInfo>())) {
+    const std::string path = folder + entry.name;
+    const bool is_link = (entry.attributes & platform::kAttributeLink) != 0;
+    if (entry.is_folder() && !is_link) {
+      folders->push_back(path);
+      Walk(root, path + '/', files, folders);
+    } else {
+      files->push_back(path);
+    }
+  }
+}
+
+void RemoveEmptyFolder(const platform::PathText& folder) {
+  const auto entries = platform::ListFolder(folder);
+  if (!entries || !entries->empty()) return;
+  if (platform::RemoveFolder(folder)) {
+    ORVA_LOG(kTrace, "[SpaceWork][CleanInvalidFormalFiles]rmdir {}", folder.utf8());
+  } else {
+    ORVA_LOG(kError, "[SpaceWork][CleanInvalidFormalFiles]delete dir {} failed with {}",
+             folder.utf8(), platform::LastError());
+  }
+}
+
+}  // namespace
+
+bool ReplaceNormally(const ContentReplacement& replacement) {
+  if (Replace(replacement, false)) return true;
+  GiveUp(replacement.paths.formal, false);
+  return false;
+}
+
+RestoreStatus ReplaceStrictly(const ContentReplacement& replacement, bool* replaced) {
+  const SpaceWorkLocalPaths& formal = replacement.paths.formal;
+  ORVA_LOG(kTrace, "[SpaceWork][ReplaceStrictly]Begin replace to {}", formal.content_dir);
+  *replaced = false;
+  if (!BuckupContent(formal)) return kNoRestore;  // nothing was touched
+  *replaced = Replace(replacement, true);
+  if (*replaced) {
+    ORVA_LOG(kTrace, "[SpaceWork][ReplaceStrictly]Replace success!");
+    return kNoRestore;
+  }
+  ORVA_LOG(kTrace, "[SpaceWork][ReplaceStrictly]Restore begin!");
+  return GiveUp(formal, true);
+}
+
+bool CleanInvalidFormalFiles(const SpaceWorkLocalPaths& formal,
+                             const ContentDescription& description) {
+  const std::string& content = formal.content_dir;
+  if (!Common::DirectoryExists(content)) {
+    ORVA_LOG(kTrace, "[SpaceWork][CleanInvalidFormalFiles]{} is not a directory", content);
+    return true;
+  }
+  std::vector<std::string> files, folders;
+  Walk(content, "", &files, &folders);
+  for (const std::string& file : files) {
+    if (description.files.contains(file)) continue;
+    const platform::PathText path = ContentPath(content, file);
+    if (!platform::DeleteFile(path)) {
+      return ORVA_FAIL(false, "[SpaceWork][CleanInvalidFormalFiles]delete {} failed with {}",
+                       path.utf8(), platform::LastError());
+    }
+    ORVA_LOG(kTrace, "[SpaceWork][CleanInvalidFormalFiles]rm {}", path.utf8());
+  }
+  std::ranges::reverse(folders);  // those inside first
+  for (const std::string& folder : folders) RemoveEmptyFolder(ContentPath(content, folder));
+  RemoveEmptyFolder(content);
+  return true;
+}
+
+void RewriteFormalContent(const SpaceWorkLocalPaths& formal,
+                          const ContentDescription& description) {
+  ORVA_LOG(kTrace, "[SpaceWork][RewriteFormalContent]called");
+  WriteDescription(formal.desc_file, description);
+  SetTimesOfFiles(description, formal, formal.desc_file);
+  ORVA_LOG(kTrace, "[SpaceWork][RewriteFormalContent]done");
+}
+
+void FinishReplacement(const WorkPaths& paths) {
+  const std::string new_desc = GetNewDescPath(paths.formal);
+  if (!Common::FileExists(new_desc)) return;
+  ORVA_LOG(kNotice, "[SpaceWork][FinishReplacement]{}", new_desc);
+  const bool is_save = Common::DirectoryExists(GetContentBackupPath(paths.formal));
+  ContentDescription description;
+  ContentFiles missing;
+  if (ParseDescriptionJsonFile(new_desc, &description)) {
+    ContentFiles fetched;
+    for (const auto& [path, entry] : description.files) {
+      if (Common::FileExists(ContentPath(paths.temp.content_dir, path))) {
+        fetched.emplace(path, entry);
+      }
+    }
+    if (MoveContent(paths, fetched) &&
+        CheckLocalContent(description.files, paths.formal.content_dir, &missing) &&
+        Finish(paths, description, is_save)) {
+      return;
+    }
+  }
+  GiveUp(paths.formal, is_save);  // the next run sees what differs
+}
+
+void FinishReplacementIfUnclaimed(OrvaSpaceWorkID work, const WorkPaths& paths) {
+  if (!Common::FileExists(GetNewDescPath(paths.formal))) return;
+  if (const auto claim = WorkClaim::Take(work, paths.folder)) FinishReplacement(paths);
+}
+
+}  // namespace pelmo

@@ -1,0 +1,126 @@
+#include "works/local_content.h"
+
+#include <vector>
+
+#include "base/common.h"
+#include "base/log.h"
+#include "codec/digest.h"
+#include "platform/text.h"
+
+namespace pelmo {
+namespace {
+
+bool IsContentFile(const ContentFileEntry& entry, const std::string& folder) {
+  const platform::PathText path = ContentPath(folder, entry.file_path);
+  if (entry.is_empty) {
+    const auto info = platform::GetFileInfo(path);
+    if (info && !info->is_folder() && info->size == 0) return true;
+    ORVA_LOG(kTrace, "[SpaceWork][CheckLocalContent]{} is not empty file, need replace",
+             path.utf8());
+    return false;
+  }
+  const std::string& expected = !entry.md5.empty() ? entry.md5 : entry.sha;
+  if (expected.empty()) {
+    ORVA_LOG(kTrace, "[SpaceWork][CheckLocalContent]{} no md5 or sha", path.utf8());
+    return false;
+  }
+  const std::string digest = !entry.md5.empty() ? Md5HexOfFile(path) : Sha1HexOfFile(path);
+  if (!digest.empty() && platform::SameName(digest, expected)) return true;
+  ORVA_LOG(kTrace, "[SpaceWork][CheckLocalContent]{} {} not match {}", path.utf8(), digest,
+           expected);
+  return false;
+}
+
+bool IsInstalled(const ContentFileEntry& entry, const std::string& folder, int64_t write_time) {
+  if (entry.is_empty && (!entry.md5.empty() || !entry.sha.empty())) {
+    ORVA_LOG(kTrace, "[SpaceWork][QuickCheckFormalContent]has illegal empty file {}",
+             entry.file_path);
+    return false;
+  }
+  const platform::PathText path = ContentPath(folder, entry.file_path);
+  const auto info = platform::GetFileInfo(path);
+  if (!info || info->is_folder()) {
+    ORVA_LOG(kTrace, "[SpaceWork][QuickCheckFormalContent]no file attr");
+    return false;
+  }
+  if (info->write_time != write_time) {
+    ORVA_LOG(kTrace, "[SpaceWork][QuickCheckFormalContent]modified_time_wrong {}", path.utf8());
+    return false;
+  }
+  if (info->size != entry.file_size) {
+    ORVA_LOG(kTrace, "[SpaceWork][QuickCheckFormalContent]size mismatch");
+    return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+bool CheckLocalContent(const ContentFiles& files, const std::string& folder,
+                       ContentFiles* different) {
+  ORVA_LOG(kTrace, "[SpaceWork][CheckLocalContent]called");
+  bool all_match = true;
+  for (const auto& [path, entry] : files) {
+    if (IsContentFile(entry, folder)) continue;
+    if (different == nullptr) return false;
+    different->emplace(path, entry);
+    all_match = false;
+  }
+  if (all_match) ORVA_LOG(kTrace, "[SpaceWork][CheckLocalContent]all md5 checked matched");
+  return all_match;
+}
+
+bool QuickCheckFormalContent(const ContentDescription& installed,
+                             const SpaceWorkLocalPaths& formal) {
+  ORVA_LOG(kTrace, "[SpaceWork][QuickCheckFormalContent]called");
+  if (installed.not_loaded) {
+    ORVA_LOG(kTrace, "[SpaceWork][QuickCheckFormalContent]no formal desc");
+    return false;
+  }
+  const auto desc = platform::GetFileInfo(formal.desc_file);
+  if (!desc) {
+    ORVA_LOG(kTrace, "[SpaceWork][QuickCheckFormalContent]no desc attr");
+    return false;
+  }
+  for (const auto& [path, entry] : installed.files) {
+    if (!IsInstalled(entry, formal.content_dir, desc->write_time)) return false;
+  }
+  ORVA_LOG(kTrace, "[SpaceWork][QuickCheckFormalContent]done");
+  return true;
+}
+
+bool HasOnlyListedFiles(const ContentDescription& installed, const SpaceWorkLocalPaths& formal) {
+  std::vector<std::string> folders = {""};  // below the content folder, with "/" at their end
+  while (!folders.empty()) {
+    const std::string folder = std::move(folders.back());
+    folders.pop_back();
+    const auto entries = platform::ListFolder(ContentPath(formal.content_dir, folder));
+    if (!entries) return true;
+    for (const platform::FileInfo& entry : *entries) {
+      const std::string path = folder + entry.name;
+      if ((entry.attributes & platform::kAttributeLink) != 0) continue;  // leads elsewhere
+      if (entry.is_folder()) {
+        folders.push_back(path + '/');
+      } else if (!installed.files.contains(path)) {
+        return ORVA_FAIL(false, "[SpaceWork][IsLocalContentNotChanged]file invalid {}", path);
+      }
+    }
+  }
+  return true;
+}
+
+std::shared_ptr<const ContentDescription> InstalledVersion::Read(const std::string& desc_file) {
+  const auto info = platform::GetFileInfo(desc_file);
+  std::lock_guard lock(lock_);
+  if (!info) return nullptr;
+  if (desc_file != desc_file_ || info->write_time != write_time_ || info->size != size_) {
+    auto description = std::make_shared<ContentDescription>();
+    description_ = ParseDescriptionJsonFile(desc_file, description.get()) ? description : nullptr;
+    desc_file_ = desc_file;
+    write_time_ = info->write_time;
+    size_ = info->size;
+  }
+  return description_;
+}
+
+}  // namespace pelmo

@@ -1,0 +1,41 @@
+// Whether files on this machine are those of a description: by their digests, or at a glance.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "works/content_desc.h"
+#include "works/work_paths.h"
+
+namespace pelmo {
+
+/// Compares digests. `folder` ends with a separator. Without `different` it ends at the first
+/// difference, else all of them are added there.
+bool CheckLocalContent(const ContentFiles& files, const std::string& folder,
+                       ContentFiles* different = nullptr);
+
+/// Compares sizes and times, as `RewriteFormalContent` has left them. Reads no file's content.
+bool QuickCheckFormalContent(const ContentDescription& installed,
+                             const SpaceWorkLocalPaths& formal);
+
+/// Whether every file below the content folder is listed.
+bool HasOnlyListedFiles(const ContentDescription& installed, const SpaceWorkLocalPaths& formal);
+
+/// The installed version, for the questions that games ask at any time, also while a run replaces
+/// it. The file is read when it has changed.
+class InstalledVersion {
+ public:
+  /// Null when there is no good description.
+  std::shared_ptr<const ContentDescription> Read(const std::string& desc_file);
+
+ private:
+  std::mutex lock_;
+  std::string desc_file_;
+  int64_t write_time_ = 0;
+  uint64_t size_ = 0;
+  std::shared_ptr<const ContentDescription> description_;
+};
+
+}  // namespace pelmo

@@ -1,0 +1,53 @@
+#include "works/space_work.h"
+
+#include <utility>
+
+#include "base/log.h"
+#include "platform/clock.h"
+
+namespace pelmo {
+
+SpaceWork* SpaceWork::Make(const SpaceWorkInitParams& params) {
+  auto work = std::make_shared<SpaceWork>(params);
+  ORVA_LOG(kTrace, "[SpaceWork][SpaceWork]this = {}, id = {}", static_cast<const void*>(work.get()),
+           params.space_work_id);
+  work->self_ = work;
+  return work.get();
+}
+
+SpaceWork::SpaceWork(const SpaceWorkInitParams& params)
+    : orva_id_(params.orva_id),
+      game_id_(params.game_id),
+      user_data_path_(params.user_data_path.empty() ? DefaultUserDataPath()
+                                                    : params.user_data_path),
+      preview_url_suffix_(params.preview_url_suffix),
+      type_(params.type),
+      last_progress_tick_(static_cast<uint32_t>(platform::TickCount())) {
+  if (params.space_work_id != 0) space_work_id_.Set(params.space_work_id);
+}
+
+void SpaceWork::Release() {
+  ORVA_LOG(kTrace, "[Spacework][Release]this = {} id = {}", static_cast<const void*>(this),
+           GetSpaceWorkID());
+  EndSync();
+  std::exchange(self_, nullptr);  // what is returned may be the last reference
+}
+
+void SpaceWork::Close() { EndSync(); }
+
+::orva::SpaceWorkItem SpaceWork::GetItem() const {
+  return record_.With([](const SpaceWorkRecord& record) { return record.item; });
+}
+
+WorkPaths SpaceWork::GetPaths() const {
+  WorkPaths paths =
+      GenerateLocalPath(user_data_path_, space_work_id_.Get(), fixed_content_dir_.Get());
+  GeneratePreviewLocalPath(GetItem().preview_url(), &paths);
+  return paths;
+}
+
+void SpaceWork::NoteProgress() {
+  last_progress_tick_ = static_cast<uint32_t>(platform::TickCount());
+}
+
+}  // namespace pelmo

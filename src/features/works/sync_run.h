@@ -1,0 +1,73 @@
+// One synchronisation of a work, from `StartSync` to its event. A work has at most one at a time,
+// and a run keeps its work until it has ended.
+//
+// Runs end in `InnerComplete`, whoever comes there first: the worker, an answer of the download
+// service, the game that cancels, or the release of the work. Once the library stops they end
+// without an event.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "works/installed_content.h"
+#include "works/sync_qos.h"
+#include "works/work_caller.h"
+#include "works/work_claim.h"
+
+namespace pelmo {
+
+class SpaceWork;
+
+/// What a run takes along from its start.
+struct SyncStart {
+  std::shared_ptr<SpaceWork> work;
+  WorkCaller caller;
+  std::string user_data;
+  std::unique_ptr<WorkClaim> claim;  // null for a new work until it has its number
+};
+
+struct SyncOutcome {
+  OrvaResult result = kSuccess;
+  SpaceWorkProcessErrorCode step = kStepNone;
+  RestoreStatus restore_status = kNoRestore;
+};
+
+class SyncRun : public std::enable_shared_from_this<SyncRun> {
+ public:
+  explicit SyncRun(SyncStart start);
+  virtual ~SyncRun() = default;
+
+  /// On a worker. An exception ends the run as failed.
+  void Execute();
+
+  // While the run goes on, on any thread.
+  virtual OrvaResult Cancel() = 0;
+  virtual void Release() = 0;  // nobody wants the work any more
+  virtual OrvaSpaceWorkSyncProgress GetProgress() const = 0;
+
+ protected:
+  virtual void Run() = 0;
+
+  /// The one end of a run; later calls do nothing. In this order: the temp area is removed, the
+  /// work is free for the next run, the quality is reported, and the event is fired. Not to be
+  /// called under a lock.
+  void InnerComplete(const SyncOutcome& outcome);
+  /// The same without report and event.
+  void EndSilently();
+  /// What still runs for an ended run has to stop.
+  bool HasEnded() const { return has_ended_; }
+
+  const std::shared_ptr<SpaceWork> work_;
+  const WorkCaller caller_;
+  std::unique_ptr<WorkClaim> claim_;
+  SpaceWorkDownloadQos qos_;
+
+ private:
+  const std::string user_data_;
+  const int64_t start_;  // nanoseconds of the monotonic clock
+  std::atomic<bool> has_ended_ = false;
+};
+
+}  // namespace pelmo

@@ -1,0 +1,1 @@
+#include "works/upload_run.h"

@@ -1,0 +1,151 @@
+#include "works/user_space.h"
+
+#include <utility>
+
+#include "base/catch_all.h"
+#include "base/log.h"
+#include "core/operation.h"
+#include "core/sdk_global.h"
+#include "core/unnamed_results.h"
+#include "orva/callback_mgr.h"
+#include "service/url_config.h"
+#include "works/work_list.h"
+
+namespace pelmo {
+namespace {
+
+bool IsValid(const UserSpaceRequiredDatas& who) { return who.orva_id != 0 && who.game_id != 0; }
+
+SpaceWork* MakeWork(const UserSpaceRequiredDatas& who, OrvaSpaceWorkID work,
+                    EnumOrvaSpaceWorkType type) {
+  return SpaceWork::Make({.user_data_path = who.userdata_path.text(),
+                          .orva_id = who.orva_id,
+                          .game_id = who.game_id,
+                          .space_work_id = work,
+                          .type = type,
+                          .preview_url_suffix = who.preview_url_suffix.text()});
+}
+
+SpaceWorkVersionInfo ToInfo(const ::orva::SpaceWorkVersion& version) {
+  return {.sw_id = version.sw_id(),
+          .file_size = version.file_size(),
+          .version_id = version.version_id(),
+          .last_update_time = version.last_update_time(),
+          .game_launched_time = version.game_launched_time(),
+          .version = version.version(),
+          .bucket_name = version.bucket_name(),
+          .computer_name = version.computer_name()};
+}
+
+OrvaResult QueryVersions(const WorkCaller& caller, OrvaSpaceWorkID work,
+                         std::vector<SpaceWorkVersionInfo>* versions) {
+  ::orva::QuerySpaceWorkVersionsRequest request;
+  request.set_game_id(caller.game_id);
+  request.set_orva_id(caller.orva_id);
+  request.set_sw_id(work);
+  ::orva::QuerySpaceWorkVersionsResponse response;
+  const InvokeResult call = caller.Invoke({.name = "[UserSpaceBaseHelper]QuerySpaceWorkVersions",
+                                           .method = "UserSpaceServer.QuerySpaceWorkVersions",
+                                           .request = " request\n {}",
+                                           .response = " response\n {}",
+                                           .failure = ""},
+                                          &request, &response);
+  if (!call.ok || response.retcode() != 0) {
+    return ORVA_FAIL(
+        kFailure, "[UserSpaceBaseHelper]QuerySpaceWorkVersions failed with code = {} retcode = {}",
+        call.ResultCode(), response.retcode());
+  }
+  for (const auto& version : response.versions()) versions->push_back(ToInfo(version));
+  return kSuccess;
+}
+
+}  // namespace
+
+UserSpaceBaseHelper& UserSpaceBaseHelper::Instance() { return UserSpaceBaseHelperImpl::Instance(); }
+
+UserSpaceBaseHelperImpl& UserSpaceBaseHelperImpl::Instance() {
+  static UserSpaceBaseHelperImpl& service = *new UserSpaceBaseHelperImpl;
+  return service;
+}
+
+SpaceWork* UserSpaceBaseHelperImpl::OpenSpaceWork(const UserSpaceRequiredDatas& who,
+                                                  OrvaSpaceWorkID work,
+                                                  EnumOrvaSpaceWorkType type) {
+  ORVA_LOG(kTrace, "[UserSpaceBaseHelper][OpenSpaceWork]id={}", work);
+  if (!IsValid(who) || work == 0) {
+    return ORVA_FAIL(
+        nullptr,
+        "[UserSpaceBaseHelper][OpenSpaceWork]orva_id or game_id or spaceworkid is invalid");
+  }
+  return MakeWork(who, work, type);
+}
+
+IOrvaSpaceWork* UserSpaceBaseHelperImpl::CreateSpaceWork(const UserSpaceRequiredDatas& who,
+                                                         EnumOrvaSpaceWorkType type) {
+  ORVA_LOG(kTrace, "[UserSpaceBaseHelper][CreateSpaceWork]type={}", type);
+  return MakeWork(who, 0, type);
+}
+
+OrvaResult UserSpaceBaseHelperImpl::AsyncQuerySpaceWorks(const UserSpaceRequiredDatas& who,
+                                                         const OrvaSpaceWorkFilter& filter,
+                                                         uint32_t offset, uint32_t max_works,
+                                                         EnumOrvaSpaceWorkOrderBy order,
+                                                         const OrvaQueryWorkFileOptions& options,
+                                                         const OrvaBaseString& user_data) {
+  if (OrvaSDKGlobal::Instance().IsPlatformOffline()) {
+    ORVA_LOG(kTrace, "[UserSpaceBaseHelper][AsyncQuerySpaceWorks]offline");
+    return kPlatformOfflineResult;
+  }
+  ORVA_LOG(kTrace,
+           "[UserSpaceBaseHelper][AsyncQuerySpaceWorks]offset={}, max_works={}, order={}, "
+           "subscribed_ids_size={}, creator_ids_size={}, favorite_ids_size={}, type_size={}, "
+           "with_url={}, with_desc={}",
+           offset, max_works, order, filter.subscribed_ids.count(), filter.creator_ids.count(),
+           filter.favorite_ids.count(), filter.types.count(), options.with_url, options.with_desc);
+  const WorkListQuery query{.caller = WorkCaller::Now(who.orva_id, who.game_id),
+                            .filter = filter,
+                            .offset = offset,
+                            .max_works = max_works,
+                            .order = order,
+                            .options = options};
+  if (!IsValid(who)) {
+    ReportRefusedQuery(query, kErrorUserSpaceIDorUserdataPathInvalid);
+    return ORVA_FAIL(kErrorUserSpaceIDorUserdataPathInvalid,
+                     "[UserSpaceBaseHelper][QuerySpaceWorks]orva_id or game_id or userdata path or "
+                     "ticket is invalid.");
+  }
+  return PostOperation([query, user_data] {
+    auto event = NewEvent<AsyncQuerySpaceWorksResult>(user_data);
+    event->player = query.caller.orva_id;
+    event->game = query.caller.game_id;
+    CatchAll("[UserSpaceBaseHelper][SyncQuerySpaceWorks]",
+             [&] { event->result = SyncQuerySpaceWorks(query, event.get()); });
+    CallbackMgr::Instance().FireEvent(std::move(event));
+  });
+}
+
+bool UserSpaceBaseHelperImpl::AsyncQuerySpaceWorkVersions(OrvaGameID game_id, OrvaID player,
+                                                          OrvaSpaceWorkID work,
+                                                          VersionsCallback callback) {
+  if (game_id == 0 || player == 0 || work == 0) return false;
+  const auto ask = [caller = WorkCaller::Now(player, game_id), work,
+                    callback = std::move(callback)] {
+    auto versions = std::make_shared<std::vector<SpaceWorkVersionInfo>>();
+    OrvaResult result = kFailure;
+    CatchAll("[UserSpaceBaseHelper]QuerySpaceWorkVersions",
+             [&] { result = QueryVersions(caller, work, versions.get()); });
+    if (!callback) return;
+    Async_task_mgr::Instance().PostMainThreadTask(
+        [callback, result, versions] { callback(result, versions); });
+  };
+  return PostOperation(ask) == kSuccess;
+}
+
+OrvaBaseString UserSpaceBaseHelperImpl::GetSpaceWorkUrl(OrvaGameID game_id, OrvaSpaceWorkID work) {
+  constexpr uint32_t kUserSpacePage = 43;
+  OrvaBaseString address;
+  if (OrvaURLConfig::Instance().GetConfiguredURL(kUserSpacePage, &address) != kSuccess) return {};
+  return FillWorkUrl(address, game_id, work);
+}
+
+}  // namespace pelmo

@@ -1,0 +1,19 @@
+// Events about saves, which the cloud storage gets in place of those that games get.
+#pragma once
+
+#include "orva/event.h"
+#include "orva/space_work.h"
+
+namespace pelmo {
+
+struct SWInternalRemoteStorageUpdateMetaResult
+    : OrvaEvent<kSWInternalRemoteStorageUpdateMetaResult> {
+  OrvaSpaceWorkID space_work_id = 0;
+};
+
+struct SWInternalRemoteStorageSyncResult : OrvaEvent<kSWInternalRemoteStorageSyncResult> {
+  OrvaSpaceWorkID space_work_id = 0;
+  std::uint32_t restore_status = 0;  // a `RestoreStatus`
+};
+
+}  // namespace pelmo

@@ -1,0 +1,217 @@
+#include "works/work_records.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "base/guarded.h"
+#include "base/log.h"
+#include "codec/text_number.h"
+#include "core/orva_settings.h"
+#include "core/sdk_global.h"
+#include "works/record_files.h"
+#include "works/timed_cache.h"
+
+namespace pelmo {
+namespace {
+
+using WorkAndPlayer = std::pair<OrvaSpaceWorkID, OrvaID>;
+
+TimedCache<WorkAndPlayer, SpaceWorkMetaPtr>& Cache() {
+  constexpr uint64_t kHour = 3'600'000;
+  static auto& cache = *new TimedCache<WorkAndPlayer, SpaceWorkMetaPtr>(kHour - 1);
+  return cache;
+}
+
+bool Covers(const UpdateMetadataOptions& known, const UpdateMetadataOptions& wanted) {
+  return (known.with_detail || !wanted.with_detail) &&
+         (known.with_metadatas || !wanted.with_metadatas);
+}
+
+/// The servers cannot be told of an empty list: it travels as one empty element.
+template <class List>
+void StripSingleDefault(List* list) {
+  if (list->size() == 1 && list->Get(0) == std::decay_t<decltype(list->Get(0))>()) list->Clear();
+}
+
+void StripSingleDefaultElements(::orva::SpaceWorkItem* item) {
+  StripSingleDefault(item->mutable_creator_orva_ids());
+  StripSingleDefault(item->mutable_tags());
+  StripSingleDefault(item->mutable_children_ids());
+  StripSingleDefault(item->mutable_creator_names());
+  StripSingleDefault(item->mutable_tag_ids());
+  StripSingleDefault(item->mutable_original_creators());
+}
+
+struct Reply {
+  OrvaResult result = kSuccess;
+  SpaceWorkMeta common;  // of all its records
+  google::protobuf::RepeatedPtrField<::orva::SpaceWorkItem> items;
+};
+
+template <class Request, class Response>
+Reply AskForItems(std::string_view method, const WorkCaller& caller,
+                  const std::set<OrvaSpaceWorkID>& works, const UpdateMetadataOptions& options) {
+  Request request;
+  request.mutable_sw_ids()->Add(works.begin(), works.end());
+  request.set_with_detail(options.with_detail);
+  request.set_with_metadatas(options.with_metadatas);
+  Response response;
+  const InvokeResult call = caller.Invoke({.name = "[UserSpaceBaseHelper][UpdateMetadata]",
+                                           .method = method,
+                                           .request = "request:\n{}",
+                                           .response = "response:\n{}",
+                                           .largest_reply = 16 << 20},
+                                          &request, &response);
+  Reply reply;
+  reply.common.options = options;
+  reply.common.call_error = static_cast<uint32_t>(call.ResultCode());
+  reply.common.retcode = response.retcode();
+  reply.items.Swap(response.mutable_items());
+  if (!call.ok) {
+    reply.result = kErrorUserSpaceGetWorkDetailFailed;
+  } else if (response.retcode() != 0) {
+    reply.result =
+        ORVA_FAIL(kErrorUserSpaceGetWorkDetailFailed,
+                  "[UserSpaceBaseHelper][UpdateMetadata], retcode = [{}]", response.retcode());
+  }
+  return reply;
+}
+
+Reply ReadItems(OrvaGameID game, const std::set<OrvaSpaceWorkID>& works,
+                const UpdateMetadataOptions& options) {
+  Reply reply;
+  reply.common.options = options;
+  reply.common.from_file = true;
+  for (OrvaSpaceWorkID work : works) {
+    if (auto item = ReadRecordFile(game, work)) *reply.items.Add() = std::move(*item);
+  }
+  return reply;
+}
+
+Reply UpdateMetadata(const WorkCaller& caller, const std::set<OrvaSpaceWorkID>& works,
+                     const UpdateMetadataOptions& options) {
+  const OrvaSDKGlobal& global = OrvaSDKGlobal::Instance();
+  if (global.IsPlatformOffline()) return ReadItems(caller.game_id, works, options);
+  Reply reply = AskForItems<::orva::QueryItemsRequest, ::orva::QueryItemsResponse>(
+      "UserSpaceServer.QueryItems", caller, works, options);
+  if (reply.result == kSuccess && global.GetOrvaSDKType() == kPlatformSide) {
+    for (const auto& item : reply.items) WriteRecordFile(caller.game_id, item);
+  }
+  return reply;
+}
+
+Reply UpdateInCheckMetadata(const WorkCaller& caller, const std::set<OrvaSpaceWorkID>& works,
+                            const UpdateMetadataOptions& options) {
+  Reply reply = AskForItems<::orva::QueryInCheckItemsRequest, ::orva::QueryInCheckItemsResponse>(
+      "UserSpaceServer.QueryInCheckItems", caller, works, options);
+  reply.common.in_check = true;
+  for (auto& item : reply.items) item.DiscardUnknownFields();
+  return reply;
+}
+
+/// Those that `source` brings anew: protocol buffers would add to them.
+void ClearLists(const google::protobuf::Message& source, google::protobuf::Message* target) {
+  const google::protobuf::Reflection& reflection = *source.GetReflection();
+  std::vector<const google::protobuf::FieldDescriptor*> fields;
+  reflection.ListFields(source, &fields);
+  for (const google::protobuf::FieldDescriptor* field : fields) {
+    if (field->is_repeated()) {
+      reflection.ClearField(target, field);
+    } else if (field->message_type() != nullptr) {
+      ClearLists(reflection.GetMessage(source, field), reflection.MutableMessage(target, field));
+    }
+  }
+}
+
+}  // namespace
+
+SpaceWorkMetaPtr GetMetadataCache(const UpdateMetadataOptions& options, OrvaID player,
+                                  OrvaSpaceWorkID work) {
+  ORVA_LOG(kTrace, "[UserSpaceBaseHelper][GetMetadataCache]key=sw_id {} orva_id {}", work, player);
+  const SpaceWorkMetaPtr record = Cache().Get({work, player}).value_or(nullptr);
+  if (!record || !Covers(record->options, options)) return nullptr;
+  if (record->from_file && !OrvaSDKGlobal::Instance().IsPlatformOffline()) return nullptr;
+  return record;
+}
+
+SpaceWorkMetaPtr SetMetadataCache(OrvaID player, OrvaSpaceWorkID work, SpaceWorkMeta record) {
+  ORVA_LOG(kTrace, "[UserSpaceBaseHelper][SetMetadataCache]key=sw_id {} orva_id {}", work, player);
+  StripSingleDefaultElements(&record.item);
+  auto kept = std::make_shared<const SpaceWorkMeta>(std::move(record));
+  Cache().Set({work, player}, kept);
+  return kept;
+}
+
+void RemoveMetadataCache(OrvaID player, OrvaSpaceWorkID work) {
+  ORVA_LOG(kTrace, "[UserSpaceBaseHelper][RemoveMetadataCache]key=sw_id {} orva_id {}", work,
+           player);
+  Cache().Remove({work, player});
+}
+
+OrvaResult UpdateMetadataAll(const WorkCaller& caller, const std::set<OrvaSpaceWorkID>& works,
+                             const UpdateMetadataOptions& options,
+                             std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr>* records) {
+  const std::set<OrvaSpaceWorkID> in_check = LoadInCheckQueryList(caller.orva_id, caller.game_id);
+  std::set<OrvaSpaceWorkID> missing, missing_in_check;
+  for (OrvaSpaceWorkID work : works) {
+    const bool is_in_check = in_check.contains(work);
+    const SpaceWorkMetaPtr known = GetMetadataCache(options, caller.orva_id, work);
+    if (known && known->in_check == is_in_check) {
+      records->insert_or_assign(work, known);
+    } else {
+      missing.insert(work);
+      if (is_in_check) missing_in_check.insert(work);
+    }
+  }
+  if (missing.empty()) {
+    ORVA_LOG(kTrace, "[UserSpaceBaseHelper][UpdateMetadata]all have cache");
+    return kSuccess;
+  }
+
+  Reply reply = UpdateMetadata(caller, missing, options);
+  Reply reviews;
+  if (reply.result == kSuccess && !missing_in_check.empty()) {
+    reviews = UpdateInCheckMetadata(caller, missing_in_check, options);
+    reply.result = reviews.result;
+  }
+  for (::orva::SpaceWorkItem& item : reply.items) {
+    const OrvaSpaceWorkID work = item.sw_id();
+    const auto review = std::find_if(reviews.items.begin(), reviews.items.end(),
+                                     [work](const auto& other) { return other.sw_id() == work; });
+    const bool is_reviewed = reviews.result == kSuccess && review != reviews.items.end();
+    SpaceWorkMeta record = is_reviewed ? reviews.common : reply.common;
+    record.item.Swap(&item);
+    if (is_reviewed) MergeMessage(*review, &record.item);
+    records->insert_or_assign(work, SetMetadataCache(caller.orva_id, work, std::move(record)));
+  }
+  return reply.result;
+}
+
+std::set<OrvaSpaceWorkID> LoadInCheckQueryList(OrvaID player, OrvaGameID game) {
+  // Made as soon as the user's folder is known, for whoever plays then.
+  static Guarded<std::unique_ptr<OrvaSettings>> settings;
+  std::set<OrvaSpaceWorkID> works;
+  settings.With([&](std::unique_ptr<OrvaSettings>& list) {
+    constexpr std::string_view kName = "spacework_incheck_query_list";
+    if (!list && !OrvaSettings::BuildFilePath(player, game, kName).empty()) {
+      list = std::make_unique<OrvaSettings>(player, game, kName);
+    }
+    Json::Value ids;
+    if (!list || list->Get("query_incheck_ids", &ids) != OrvaSettings::kDone || !ids.isArray()) {
+      return;
+    }
+    for (const Json::Value& id : ids) {
+      const auto number = id.isString() ? ReadLeadingNumber(id.asString()) : std::nullopt;
+      if (number && number->value != 0) works.insert(number->value);
+    }
+  });
+  return works;
+}
+
+void MergeMessage(const google::protobuf::Message& source, google::protobuf::Message* target) {
+  ClearLists(source, target);
+  target->MergeFrom(source);
+}
+
+}  // namespace pelmo

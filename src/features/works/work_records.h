@@ -1,0 +1,51 @@
+// The servers' records of works, kept for an hour for the whole process: listing works, refreshing
+// and uploading them ask for the same ones again and again.
+//
+// What is under review stands in a record of its own, and is laid over the public one for those who
+// may see it. The platform's process also keeps each record in a file, which games read while the
+// platform is offline (record_files.h).
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+
+#include "orva/share/proto/cs/user_space_message.pb.h"
+#include "orva/space_work.h"
+#include "works/work_caller.h"
+
+namespace pelmo {
+
+struct SpaceWorkMeta {
+  ::orva::SpaceWorkItem item;
+  UpdateMetadataOptions options;  // what was asked for
+  uint32_t call_error = 0;        // of the call that brought it
+  int32_t retcode = 0;
+  bool in_check = false;   // the data under review is in it
+  bool from_file = false;  // counts only while the platform is offline
+};
+
+using SpaceWorkMetaPtr = std::shared_ptr<const SpaceWorkMeta>;
+
+/// Null when there is none that holds everything the options ask for.
+SpaceWorkMetaPtr GetMetadataCache(const UpdateMetadataOptions& options, OrvaID player,
+                                  OrvaSpaceWorkID work);
+/// Answers the record as it is kept.
+SpaceWorkMetaPtr SetMetadataCache(OrvaID player, OrvaSpaceWorkID work, SpaceWorkMeta record);
+void RemoveMetadataCache(OrvaID player, OrvaSpaceWorkID work);
+
+/// From the cache, and from the servers what is not there. A work that the servers do not know is
+/// missing in `records`. Blocks.
+OrvaResult UpdateMetadataAll(const WorkCaller& caller, const std::set<OrvaSpaceWorkID>& works,
+                             const UpdateMetadataOptions& options,
+                             std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr>* records);
+
+/// The works under review, as the platform's client notes them.
+std::set<OrvaSpaceWorkID> LoadInCheckQueryList(OrvaID player, OrvaGameID game);
+
+/// Every field that is set in `source` replaces that of `target`, lists as a whole too.
+void MergeMessage(const google::protobuf::Message& source, google::protobuf::Message* target);
+
+}  // namespace pelmo

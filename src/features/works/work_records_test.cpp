@@ -1,0 +1,158 @@
+#include "works/work_records.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "base/common.h"
+#include "core/common_info.h"
+#include "core/orva_settings.h"
+#include "core/sdk_global.h"
+#include "works/record_files.h"
+#include "works/timed_cache.h"
+#include "works/works_testing.h"
+
+namespace pelmo {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::Key;
+using ::testing::UnorderedElementsAre;
+
+using Records = std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr>;
+
+constexpr UpdateMetadataOptions kWithDetail{.with_detail = true};
+constexpr UpdateMetadataOptions kWithAll{.with_detail = true, .with_metadatas = true};
+
+uint64_t now = 1;
+
+TEST(TimedCache, KeepsAnAnswerForItsTimeAndNoLonger) {
+  TimedCache<int, std::string> cache(100, [] { return now; });
+  cache.Set(7, "old");
+  now += 100;
+  EXPECT_EQ(cache.Get(7), "old");
+  cache.Set(8, "new");
+  now += 1;
+  EXPECT_EQ(cache.Get(7), std::nullopt);
+  EXPECT_EQ(cache.Get(8), "new");
+}
+
+class WorkRecordsTest : public testing::Test {
+ protected:
+  WorkRecordsTest() {
+    std::filesystem::remove_all(folder_);
+    CommonInfo::Instance().SetWStringValue(FolderKey::kUserDataFolder, folder_);
+  }
+  ~WorkRecordsTest() override { std::filesystem::remove_all(folder_); }
+
+  Records Update(const std::set<OrvaSpaceWorkID>& works, const UpdateMetadataOptions& options) {
+    Records records;
+    EXPECT_EQ(UpdateMetadataAll(ada_, works, options, &records), kSuccess);
+    return records;
+  }
+
+  /// As the platform's client notes works under review.
+  void NoteReviews(const std::string& ids) {
+    Json::Value list;
+    ASSERT_TRUE(ParseJsonString(ids, &list));
+    OrvaSettings(kAda, kExample, "spacework_incheck_query_list").Set("query_incheck_ids", list);
+  }
+
+  const WorkCaller ada_ = AdaCalls();
+  const std::string folder_ =
+      testing::TempDir() + "orva_records_" + std::to_string(platform::CurrentProcessId());
+};
+
+TEST_F(WorkRecordsTest, AsksOnlyForWhatIsNotKnown) {
+  const OrvaSpaceWorkID lake = NewWork("lake").sw_id(), hill = NewWork("hill").sw_id();
+  constexpr OrvaSpaceWorkID kNobodys = 1;
+  EXPECT_THAT(Update({lake, kNobodys}, kWithDetail), ElementsAre(Key(lake)));
+  EXPECT_EQ(CallsOf("QueryItems"), 1);
+
+  EXPECT_EQ(Update({lake}, {.with_detail = false})[lake]->item.name(), "lake");
+  EXPECT_EQ(CallsOf("QueryItems"), 1) << "the record holds more than that";
+  EXPECT_THAT(Update({lake, hill}, kWithDetail), UnorderedElementsAre(Key(lake), Key(hill)));
+  EXPECT_EQ(CallsOf("QueryItems"), 2);
+  Update({lake}, kWithAll);
+  EXPECT_EQ(CallsOf("QueryItems"), 3) << "the record holds less";
+
+  RemoveMetadataCache(kAda, hill);
+  SandboxHost::Instance().AnswerNext("QueryItems", R"({"retcode": 5})");
+  Records records;
+  EXPECT_EQ(UpdateMetadataAll(ada_, {lake, hill}, kWithDetail, &records),
+            kErrorUserSpaceGetWorkDetailFailed);
+  EXPECT_THAT(records, ElementsAre(Key(lake)));
+}
+
+TEST_F(WorkRecordsTest, LaysWhatIsUnderReviewOverThePublicRecord) {
+  ::orva::SpaceWorkItem item = NewWork("lake");
+  const OrvaSpaceWorkID work = item.sw_id();
+  item.add_tags("blue");
+  item.add_tags("water");
+  item.mutable_detail()->set_description("A lake");
+  ::orva::EditSpaceWorkRequest edit;
+  *edit.mutable_item() = item;
+  AskUserSpace<::orva::EditSpaceWorkResponse>("EditSpaceWork", edit);
+  ::orva::EditInCheckSpaceWorkRequest review;
+  review.mutable_item()->set_sw_id(work);
+  review.mutable_item()->add_creator_orva_ids(kAda);
+  review.mutable_item()->add_tags("green");
+  review.mutable_item()->mutable_detail()->add_detail_res_url("http://a/b.png");
+  AskUserSpace<::orva::EditInCheckSpaceWorkResponse>("EditInCheckSpaceWork", review);
+
+  EXPECT_THAT(Update({work}, kWithDetail)[work]->item.tags(), ElementsAre("blue", "water"));
+  NoteReviews(R"(["0", "x", 34, ")" + std::to_string(work) + "\"]");
+  const SpaceWorkMetaPtr reviewed = Update({work}, kWithDetail)[work];
+  EXPECT_TRUE(reviewed->in_check);
+  EXPECT_EQ(reviewed->item.name(), "lake");
+  EXPECT_THAT(reviewed->item.tags(), ElementsAre("green"));
+  EXPECT_EQ(reviewed->item.detail().description(), "A lake");
+  EXPECT_THAT(reviewed->item.detail().detail_res_url(), ElementsAre("http://a/b.png"));
+
+  NoteReviews("[]");
+  EXPECT_FALSE(Update({work}, kWithDetail)[work]->in_check);
+  EXPECT_EQ(CallsOf("QueryInCheckItems"), 1);
+}
+
+TEST_F(WorkRecordsTest, ReadsAListOfOneEmptyElementAsAnEmptyList) {
+  SpaceWorkMeta record;
+  record.item.set_sw_id(7);
+  record.item.add_tags("");
+  record.item.add_children_ids(0);
+  record.item.add_creator_orva_ids(0);
+  record.item.add_creator_orva_ids(0);
+  const SpaceWorkMetaPtr kept = SetMetadataCache(kAda, 7, record);
+  EXPECT_THAT(kept->item.tags(), IsEmpty());
+  EXPECT_THAT(kept->item.children_ids(), IsEmpty());
+  EXPECT_THAT(kept->item.creator_orva_ids(), ElementsAre(0, 0));
+}
+
+TEST_F(WorkRecordsTest, LeavesRecordsInTheFoldersOfGamesForOfflinePlay) {
+  OrvaSDKGlobal& global = OrvaSDKGlobal::Instance();
+  const OrvaSpaceWorkID lake = NewWork("lake").sw_id(), hill = NewWork("hill").sw_id();
+  Update({lake}, kWithDetail);
+  EXPECT_FALSE(platform::PathExists(GetMetaCachePath(kExample, lake))) << "a game writes nothing";
+
+  // The platform's process has a folder of its own.
+  const std::string game_folder = folder_ + "/game";
+  global.SetOrvaSDKType(kPlatformSide);
+  SetGameFolder(kExample, game_folder);
+  Update({lake, hill}, kWithAll);
+  global.SetOrvaSDKType(kGameSide);
+  SetGameFolder(kExample, "");
+  CommonInfo::Instance().SetWStringValue(FolderKey::kUserDataFolder, game_folder);
+  std::ofstream(platform::SystemPath(GetMetaCachePath(kExample, 5))) << "no record";
+
+  for (OrvaSpaceWorkID work : {lake, hill}) RemoveMetadataCache(kAda, work);
+  const auto calls = CallsOf("QueryItems");
+  global.SetPlatformSystemState(kPlatformOffline);
+  EXPECT_THAT(Update({lake, hill, 5, 6}, kWithAll), UnorderedElementsAre(Key(lake), Key(hill)));
+  global.SetPlatformSystemState(kPlatformOnline);
+  EXPECT_EQ(CallsOf("QueryItems"), calls);
+  EXPECT_EQ(Update({lake}, kWithAll)[lake]->item.name(), "lake");
+  EXPECT_EQ(CallsOf("QueryItems"), calls + 1) << "files count only while the platform is offline";
+}
+
+}  // namespace
+}  // namespace pelmo
