@@ -1,8 +1,9 @@
-// What the library and the download engine say to each other. Both are shared objects of one process:
-// the order of the classes' operations is the contract, and neither ever sees the other's sources.
+// What the library and the download engine say to each other. Both are shared objects of one
+// process: the order of the classes' operations is the contract, and neither ever sees the other's
+// sources.
 //
-// Addresses and paths are UTF-8. No operation waits for a transfer. The engine reports on threads of
-// its own, and never after `Release`.
+// Addresses and paths are UTF-8. No operation waits for a transfer. The engine reports on threads
+// of its own, and never after `Release`.
 #pragma once
 
 #include <cstddef>

@@ -9,7 +9,7 @@
 #include "bus/log.h"
 #include "platform/clock.h"
 #include "platform/error.h"
-#include "platform/internet.h"
+#include "platform/os/socket.h"
 #include "platform/text.h"
 #include "platform/thread.h"
 
@@ -220,15 +220,22 @@ MlaneResult mlane_channel_open_ex(std::unique_ptr<MlaneChannel>* channel, int32_
   return kMlaneOk;
 }
 
+MlaneResult mlane_channel_open(std::unique_ptr<MlaneChannel>* channel, int32_t local, int32_t peer,
+                               int32_t key, int32_t size) {
+  return mlane_channel_open_ex(channel, local, peer, key, size, size);
+}
+
 MlaneResult mlane_channel_open_by_str(std::unique_ptr<MlaneChannel>* channel,
                                       const std::string& local, const std::string& peer,
                                       int32_t key, int32_t size) {
-  const std::optional<uint32_t> local_address = platform::ParseIpv4(local);
-  const std::optional<uint32_t> peer_address = platform::ParseIpv4(peer);
-  if (size < 1) return kMlaneBadParameter;
-  if (!local_address || !peer_address) return kMlaneBadAddress;
-  return mlane_channel_open_ex(channel, static_cast<int32_t>(*local_address),
-                               static_cast<int32_t>(*peer_address), key, size, size);
+  uint32_t local_address, peer_address;
+  if (size < 1) return BUS_FAIL(kMlaneBadParameter, "invalid param: a_iSize:{}", size);
+  if (platform::os_inet_aton(local, &local_address) == 0 ||
+      platform::os_inet_aton(peer, &peer_address) == 0) {
+    return kMlaneBadAddress;
+  }
+  return mlane_channel_open(channel, static_cast<int32_t>(local_address),
+                            static_cast<int32_t>(peer_address), key, size);
 }
 
 void NoteThread(const MlaneChannel& channel, const char* what, uint32_t* last) {

@@ -86,7 +86,10 @@ std::string os_mmap_name_from_path(std::string path);
 /// other one has to receive with; sizes include 1,024 bytes that are not used.
 MlaneResult mlane_channel_open_ex(std::unique_ptr<MlaneChannel>* channel, int32_t local,
                                   int32_t peer, int32_t key, int32_t send_size, int32_t recv_size);
-/// The same with both sizes alike and the addresses as texts, such as "10.0.0.1".
+/// The same with both sizes alike.
+MlaneResult mlane_channel_open(std::unique_ptr<MlaneChannel>* channel, int32_t local, int32_t peer,
+                               int32_t key, int32_t size);
+/// The same with the addresses as texts, such as "10.0.0.1".
 MlaneResult mlane_channel_open_by_str(std::unique_ptr<MlaneChannel>* channel,
                                       const std::string& local, const std::string& peer,
                                       int32_t key, int32_t size);

@@ -10,27 +10,9 @@
 
 namespace pelmo::bus {
 
-// Flags of a head
-inline constexpr uint8_t MLANE_HEAD_FLAG_WITH_ROUTE = 0x01;
-inline constexpr uint8_t MLANE_HEAD_FLAG_SYN = 0x02;
-inline constexpr uint8_t MLANE_HEAD_FLAG_TACE = 0x04;
-inline constexpr uint8_t MLANE_HEAD_FLAG_WITH_ACK = 0x08;
-inline constexpr uint8_t MLANE_HEAD_FLAG_COUNTERFEIT_DATA = 0x10;
-inline constexpr uint8_t MLANE_HEAD_FLAG_TEST_MSG = 0x20;
-inline constexpr uint8_t MLANE_HEAD_FLAG_WITH_TIMESTAMP = 0x40;
-inline constexpr uint8_t MLANE_HEAD_FLAG_HEARTBEAT = 0x80;
-
-// Bits of `ExtendFlag`
-inline constexpr int32_t MLANE_HEARTBEAT_MSG_TYPE_SYN = 1;
-inline constexpr int32_t MLANE_HEARTBEAT_MSG_TYPE_ACK = 2;
-inline constexpr int32_t MLANE_HEARTBEAT_MSG_TYPE_QUIT = 4;
-inline constexpr int32_t MLANE_EVENT_NOTIFY_MSG = 8;
-
-inline constexpr uint8_t MLANE_HEAD_CMD_TRANSFER_DATA = 0;
-inline constexpr uint8_t MLANE_HEAD_CMD_HANDSHAKE_CLI_SYN_V2 = 100;
-
-inline constexpr uint8_t MLANE_TIMESTAP_VERSION = 2;
-inline constexpr int MLANE_FORWARD_MAX_ROUTE = 32;
+#define MLANE_MACRO(name, value, description) inline constexpr int32_t name = value;
+#include "bus/head_macros.inc"
+#undef MLANE_MACRO
 
 #pragma pack(push, 1)
 

@@ -29,13 +29,36 @@ uint64_t PackageLength(uint64_t length, uint32_t alignment_level) {
 struct Package {
   uint32_t position;
   uint32_t length;
+
+  /// Where the next one begins. No package goes around the end of the data.
+  uint32_t End(std::span<const std::byte> data) const {
+    const uint32_t end = position + length;
+    return end < data.size() ? end : 0;
+  }
 };
 
-MlaneResult FailBadLength(const Package& package, uint32_t tail, uint32_t size) {
-  BUS_LOG(KLG_PRIORITY_FATAL,
-          "invalid pkg length({}) in queue, size:{} head:{} tail:{},so clear remain data",
-          package.length, size, package.position, tail);
-  return kMlaneBadLength;
+/// A failure after which nobody knows where the packages begin.
+#define BUS_FAIL_LENGTH(...)                  \
+  ([&] {                                      \
+    BUS_LOG(KLG_PRIORITY_FATAL, __VA_ARGS__); \
+    return kMlaneBadLength;                   \
+  }())
+
+/// Whether the writer has gone on at the beginning of the data.
+bool IsEnd(std::span<const std::byte> data, uint32_t position, uint32_t tail) {
+  const size_t room = data.size() - position;
+  if (room <= kFillerSize) {
+    BUS_LOG(KLG_PRIORITY_DEBUG,
+            "the data taillen({}) is not bigger than the counterfeit pkglen({}),so change head "
+            "pointer to zero",
+            room, kFillerSize);
+    return true;
+  }
+  if (data[position + kFlagOffset] != std::byte{MLANE_HEAD_FLAG_COUNTERFEIT_DATA}) return false;
+  BUS_LOG(KLG_PRIORITY_DEBUG,
+          "the pkg in the data tail(len:{}) is a counterfeit pkg, size:{}, head:{}, tail:{}", room,
+          data.size(), position, tail);
+  return true;
 }
 
 /// Finds the package at a position of a queue, or behind the end of its data if there is none
@@ -45,9 +68,11 @@ MlaneResult FindPackage(std::span<const std::byte> data, uint32_t alignment_leve
   const auto size = static_cast<uint32_t>(data.size());
   uint32_t& position = package->position;
   if (position == tail) return kMlaneEmpty;
-  if (size - position <= kFillerSize ||
-      data[position + kFlagOffset] == std::byte{MLANE_HEAD_FLAG_COUNTERFEIT_DATA}) {
-    if (position < tail) return FailBadLength(*package, tail, size);  // the writer is not there yet
+  if (IsEnd(data, position, tail)) {
+    if (position < tail) {  // the writer is not there yet
+      return BUS_FAIL_LENGTH("invalid counterfeit pkg, size:{}, head:{}, tail:{}", size, position,
+                             tail);
+    }
     position = 0;
     if (tail == 0) return kMlaneEmpty;
   }
@@ -57,16 +82,23 @@ MlaneResult FindPackage(std::span<const std::byte> data, uint32_t alignment_leve
   const size_t count = std::min<size_t>(waiting, bytes.size());
   std::memcpy(bytes.data(), &data[position], count);
   if (const MlaneResult result = mlane_decode_head(*head, std::span(bytes).first(count))) {
-    BUS_LOG(KLG_PRIORITY_FATAL,
-            "failed to unpack mlane head from channel queue, iRet {:x}, clear channel",
-            static_cast<uint32_t>(result));
     return result;
   }
   const int64_t length = int64_t{head->HeadLen} + head->BodyLen;
-  if (head->BodyLen < 0 || length < 1 || PackageLength(length, alignment_level) > waiting) {
-    return FailBadLength(*package, tail, size);
+  if (head->BodyLen < 0 || length < 1 || length > size) {
+    return BUS_FAIL_LENGTH(
+        "invalid pkg length({}) in queue, its should be bigger than 0 and less than "
+        "queuesize({}),so clear remain data",
+        length, size);
   }
-  package->length = static_cast<uint32_t>(PackageLength(length, alignment_level));
+  const uint64_t whole = PackageLength(static_cast<uint64_t>(length), alignment_level);
+  if (whole > waiting) {
+    return BUS_FAIL_LENGTH(
+        "data length({}) in channel(src:0x{:08x}, dst:0x{:08x}) is less than the length({}) of "
+        "mlane pkg, so clear remain data",
+        waiting, static_cast<uint32_t>(head->Src), static_cast<uint32_t>(head->Dst), whole);
+  }
+  package->length = static_cast<uint32_t>(whole);
   return kMlaneOk;
 }
 
@@ -107,20 +139,32 @@ MlaneResult Peek(MlaneChannel& channel, MlaneHead* head, Package* package) {
     return kMlaneBadLength;
   }
   for (;;) {
+    if (read != tail) {
+      BUS_LOG(KLG_PRIORITY_TRACE, "queue(0x{:08x} <-- 0x{:08x}) size:{} head:{} tail:{} ",
+              static_cast<uint32_t>(channel.local), static_cast<uint32_t>(channel.peer),
+              data.size(), read, tail);
+    }
     package->position = read;
     const MlaneResult result = FindPackage(data, channel.alignment_level, tail, package, head);
-    // Where one package cannot be trusted, the bounds of the others cannot either.
-    if (result != kMlaneOk && result != kMlaneEmpty) package->position = tail;
+    if (result != kMlaneOk && result != kMlaneEmpty) {
+      BUS_LOG(KLG_PRIORITY_FATAL,
+              "failed to unpack mlane head from channel queue(0x{:08x} <-- 0x{:08x}), iRet {:x}, "
+              "clear channel",
+              static_cast<uint32_t>(channel.local), static_cast<uint32_t>(channel.peer),
+              static_cast<uint32_t>(result));
+      package->position = tail;  // the bounds of the others cannot be trusted either
+    }
     if (package->position != read) Store(record.head, package->position);
     if (result != kMlaneOk || !IsForBus(*head, &channel.heartbeat)) return result;
-    read = (package->position + package->length) % static_cast<uint32_t>(data.size());
+    read = package->End(data);
     Store(record.head, read);
   }
 }
 
-MlaneResult FailFull(const MlaneChannel& channel, uint32_t head, uint32_t tail, uint64_t length) {
-  return BUS_FAIL(kMlaneFull, "channel(Dst:{}) is, full head {}, tail {}, pkglen:{}",
-                  mlane_addr_to_text(channel.peer), head, tail, length);
+MlaneResult FailFull(const MlaneChannel& channel, uint32_t head, uint32_t tail, uint32_t free,
+                     uint64_t length) {
+  return BUS_FAIL(kMlaneFull, "channel(Dst:{}) is, full head {}, tail {}, freeroom:{}, pkglen:{}",
+                  mlane_addr_to_text(channel.peer), head, tail, free, length);
 }
 
 /// `tail` receives where a package of that length may be written.
@@ -136,14 +180,24 @@ MlaneResult FindRoom(const MlaneChannel& channel, uint64_t length, uint32_t* tai
                     *tail, size);
   }
   const uint32_t free = (head > *tail ? head - *tail : size - *tail + head) - 1;
-  if (free < length) return FailFull(channel, head, *tail, length);
-  if (size - *tail >= length) return kMlaneOk;
+  if (free < length) return FailFull(channel, head, *tail, free, length);
+  const uint32_t room = size - *tail;
+  if (room >= length) return kMlaneOk;
 
   // A package does not go around the end.
-  if (size - *tail > kFillerSize) std::ranges::copy(CounterfeitPackage(), &data[*tail]);
+  if (room > kFillerSize) {
+    BUS_LOG(KLG_PRIORITY_INFO,
+            "the queue tail room({}) is bigger than the counterfeit pkglen({}), so push "
+            "counterfeit pkg into the queue",
+            room, kFillerSize);
+    std::ranges::copy(CounterfeitPackage(), &data[*tail]);
+  }
+  BUS_LOG(KLG_PRIORITY_INFO,
+          "the queue tail room({}) is less than pkg len({}), so need move tail to zero", room,
+          length);
   *tail = 0;
   Store(channel.sending.record->tail, 0);
-  return head - 1 < length ? FailFull(channel, head, 0, length) : kMlaneOk;
+  return head - 1 < length ? FailFull(channel, head, 0, head - 1, length) : kMlaneOk;
 }
 
 }  // namespace
@@ -178,7 +232,7 @@ MlaneResult mlane_push_channel_pkgv(MlaneChannel& channel, MlaneHead& head,
   std::byte* to = &data[tail] + head_size;
   for (const ByteView& piece : pieces) to = std::copy_n(piece.data(), piece.size(), to);
   record.sequence = sequence + 1;
-  Store(record.tail, (tail + static_cast<uint32_t>(length)) % static_cast<uint32_t>(data.size()));
+  Store(record.tail, Package{tail, static_cast<uint32_t>(length)}.End(data));
   BUS_LOG(KLG_PRIORITY_TRACE,
           "queue(0x{:08x} --> 0x{:08x}) size:{} head:{} tail:{} headlen:{} bodyLen:{} pkglen:{}",
           static_cast<uint32_t>(channel.local), static_cast<uint32_t>(channel.peer), data.size(),
@@ -208,8 +262,7 @@ MlaneResult mlane_get_channel_pkgv(MlaneChannel& channel, MlaneHead* head,
   }
   std::copy_n(&data[package.position + head->HeadLen], body_size, buffer.data());
   *length = body_size;
-  Store(channel.receiving.record->head,
-        (package.position + package.length) % static_cast<uint32_t>(data.size()));
+  Store(channel.receiving.record->head, package.End(data));
   return kMlaneOk;
 }
 
@@ -226,7 +279,7 @@ void mlane_channel_clean(MlaneChannel& channel) {
   while (package.position < data.size() && tail < data.size() &&
          FindPackage(data, channel.alignment_level, tail, &package, &head) == kMlaneOk) {
     data[package.position + kFlagOffset] |= std::byte{MLANE_HEAD_FLAG_TEST_MSG};
-    package.position = (package.position + package.length) % static_cast<uint32_t>(data.size());
+    package.position = package.End(data);
   }
   BUS_LOG(KLG_PRIORITY_INFO, "all pkgs in channel({} <--> {}) was cleaned", channel.local,
           channel.peer);

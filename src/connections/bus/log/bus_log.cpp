@@ -46,7 +46,7 @@ class KlgBusLog final : public BusLog {
     klg_category_write_hex(*category_, {.priority = priority, .location = place}, bytes);
   }
   std::string Print(const MlaneHead& head) override {
-    return vpk_print_record(kMlaneHeadMeta, ByteView(&head, sizeof head), kMaxHeadText).text;
+    return vpk_print_record(head_meta_, ByteView(&head, sizeof head), kMaxHeadText).text;
   }
   void SetPriorityLow(int priority) override {
     const std::lock_guard lock(mutex_);
@@ -54,6 +54,7 @@ class KlgBusLog final : public BusLog {
   }
 
  private:
+  const VpkMeta& head_meta_ = *vpk_get_meta_by_name(kMlaneHeadLibrary, kMlaneHeadLibrary.name);
   std::mutex mutex_;
   KLGContext context_;
   KLGCategoryRuntime* category_ = nullptr;

@@ -6,6 +6,7 @@
 #include "base/common.h"
 #include "base/log.h"
 #include "platform/clock.h"
+#include "platform/os/system.h"
 
 namespace pelmo::bus {
 namespace {
@@ -16,16 +17,8 @@ constexpr size_t kLeastBuffer = 4'096;
 constexpr std::string_view kScheme = "file://";
 
 std::string ExpandTime(const std::string& pattern, int64_t seconds) {
-  const platform::CalendarTime time = platform::LocalTime(seconds);
-  const std::tm parts{.tm_sec = time.second,
-                      .tm_min = time.minute,
-                      .tm_hour = time.hour,
-                      .tm_mday = time.day,
-                      .tm_mon = time.month - 1,
-                      .tm_year = time.year - 1900,
-                      .tm_wday = time.weekday,
-                      .tm_yday = time.day_of_year,
-                      .tm_isdst = -1};
+  std::tm parts{};
+  platform::os_localtime_r(seconds, &parts);
   char text[kMaxPath];
   return std::string(text, std::strftime(text, sizeof text, pattern.c_str(), &parts));
 }

@@ -97,8 +97,18 @@ constexpr VpkEntry kHeadFields[] = {FIELD(MlaneHead, Ver),
                                      .meta = &kTime},
                                     FIELD(MlaneHead, ExtendFlag, 2)};
 
+constexpr VpkMeta kHead{"MlaneHead", 0, 2, kHeadFields};
+
+constexpr const VpkMeta* kMetas[] = {&kHead, &kTime, &kExtension, &kData, &kSyn, &kSynV2};
+
+#define MLANE_MACRO(name, value, description) {#name, value, description},
+constexpr VpkMacro kMacros[] = {
+#include "bus/head_macros.inc"
+};
+#undef MLANE_MACRO
+
 }  // namespace
 
-const VpkMeta kMlaneHeadMeta{"MlaneHead", 0, 2, kHeadFields};
+const VpkLibrary kMlaneHeadLibrary{kHead.name, kMetas, kMacros};
 
 }  // namespace pelmo::bus

@@ -4,7 +4,7 @@
 
 namespace pelmo::bus {
 
-/// Describes `MlaneHead` (bus/head.h) to the record printer.
-extern const VpkMeta kMlaneHeadMeta;
+/// Describes `MlaneHead` (bus/head.h) to the record printer, with all that it consists of.
+extern const VpkLibrary kMlaneHeadLibrary;
 
 }  // namespace pelmo::bus

@@ -62,11 +62,11 @@ int32_t OpenMemDevice(const KLGDevMem& conf, std::unique_ptr<KLGDevice>* device)
   if (hsx_vpk_open(&handle) != 0) return -1;
   if (hsx_vpk_bind_data(*handle, conf.uri) != 0) return -2;
   if (hsx_vpk_bind_size(*handle, conf.BuffSize) != 0) return -3;
-  auto row = hsx_vpk_ptr(*handle, kHsxCreate | kHsxExclusive);
-  const bool existed = !row;
-  if (existed) row = hsx_vpk_ptr(*handle, 0);
-  if (!row) return -4;
-  auto object = hsx_vpk_at(*handle, *row);
+  auto head = hsx_vpk_ptr(*handle, kHsxCreate | kHsxExclusive);
+  const bool existed = !head;
+  if (existed) head = hsx_vpk_ptr(*handle, 0);
+  if (!head) return -4;
+  auto object = hsx_vpk_at(*handle, *head);
   if (!object) return -6;
 
   auto ring = std::make_unique<MemDevice>(std::move(object));

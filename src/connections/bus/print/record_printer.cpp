@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "platform/text.h"
@@ -11,6 +12,8 @@ namespace {
 
 constexpr int kMaxDepth = 32;
 constexpr uint32_t kGbk = 936;
+constexpr char kBadValue[] =
+    "; failed to output value of entry<{}>, {}th element of total<{}>, meta<{}>";
 
 template <typename T>
 T Read(ByteView bytes) {
@@ -56,8 +59,192 @@ std::string IntegerText(const VpkEntry& entry, ByteView bytes) {
   return std::is_same_v<T, uint8_t> ? fmt::format("0x{:x}", value) : std::to_string(value);
 }
 
-/// Of one element, which `bytes` hold whole.
-std::string ValueText(const VpkEntry& entry, ByteView bytes) {
+class Printer {
+ public:
+  /// Without a stream the text is kept.
+  Printer(size_t room, std::FILE* stream, const VpkOptions& options)
+      : room_(room), stream_(stream), options_(options) {}
+
+  VpkPrinted Print(const VpkMeta& meta, ByteView record, int cut_off_version) {
+    version_ = cut_off_version == 0 ? meta.version : cut_off_version;
+    if (version_ < meta.base_version) {
+      Fail(kVpkOldVersion,
+           "; invalid parameter: expect a_iCutOffVersion<{}> NOT less than baseVersion<{}> of "
+           "meta<{}>",
+           version_, meta.base_version, meta.name);
+    } else if (PutHead(meta) && PrintFields(meta, record, 1)) {
+      Put("\n", "; failed to output the end of meta<{}>", meta.name);
+    }
+    return std::move(printed_);
+  }
+
+ private:
+  template <typename... Args>
+  bool Fail(VpkResult result, fmt::format_string<const Args&...> error, const Args&... args) {
+    printed_.result = result;
+    printed_.error = fmt::format(error, args...);
+    return false;
+  }
+
+  /// A piece that does not fit is left out whole. The other arguments say what it was.
+  template <typename... Args>
+  bool Put(std::string_view text, fmt::format_string<const Args&...> error, const Args&... args) {
+    if (stream_ != nullptr) {
+      const size_t count = std::fwrite(text.data(), 1, text.size(), stream_);
+      return count == text.size() || Fail(kVpkNotWritten, error, args...);
+    }
+    if (text.size() > room_ - printed_.text.size()) return Fail(kVpkFull, error, args...);
+    printed_.text += text;
+    return true;
+  }
+
+  bool PutHead(const VpkMeta& meta) {
+    return (!options_.has_names ||
+            Put(fmt::format("[{} version=\"{}\"]:", meta.name, version_),
+                "; failed to output: '[{} version=\"{}\"]:'", meta.name, version_)) &&
+           (!options_.has_version ||
+            Put(fmt::format("V{}", version_), "; failed to output: 'V{}', meta<{}>", version_,
+                meta.name));
+  }
+
+  /// The beginning of a line.
+  std::string Line(int depth, std::string_view name) const {
+    std::string line(options_.separator);
+    line.append(4 * static_cast<size_t>(depth), options_.indent);
+    if (options_.has_names) line += name;
+    return line;
+  }
+
+  bool PrintFields(const VpkMeta& meta, ByteView record, int depth) {
+    if (depth > kMaxDepth) {
+      return Fail(kVpkTooDeep,
+                  "; meta<{}> is too complex, contains more than {} layers of children", meta.name,
+                  kMaxDepth);
+    }
+    for (const VpkEntry& entry : meta.entries) {
+      if (!PrintField(meta, entry, record, depth)) return false;
+    }
+    return true;
+  }
+
+  bool PrintField(const VpkMeta& meta, VpkEntry entry, ByteView record, int depth) {
+    if (entry.version > version_ || entry.is_hidden) return true;
+    const int64_t count = entry.refer.width == 0 ? entry.count : ReadPlace(record, entry.refer);
+    if (count < 0 || (entry.count > 0 && count > entry.count)) {
+      return Fail(kVpkBadRefer,
+                  "; invalid refer value: expect refer_value<{}> in [0, array_count<{}>] about "
+                  "entry<{}> of meta<{}>",
+                  count, entry.count, entry.name, meta.name);
+    }
+    if (count == 0) return true;
+
+    ByteView field = From(record, entry.offset);
+    if (entry.unit_size == 0) entry.unit_size = field.size();
+    const auto size = static_cast<size_t>(count) * entry.unit_size;
+    if (entry.is_pointer && field.size() >= sizeof(void*)) {
+      field = ByteView(Read<const void*>(field), size);
+    }
+    if (size == 0 || size > field.size()) {
+      return Fail(kVpkTooShort, "; input data is not enough, entry<{}>, meta<{}>", entry.name,
+                  meta.name);
+    }
+    field = field.first(size);
+    switch (entry.type) {
+      case VpkType::kStruct:
+      case VpkType::kUnion:
+        return PrintRecords(meta, entry, field, ReadPlace(record, entry.selector), depth);
+      case VpkType::kString:
+      case VpkType::kWideString:
+      case VpkType::kDateTime:
+        return PrintLines(meta, entry, field, depth);
+      default:
+        return PrintValues(meta, entry, field, count, depth);
+    }
+  }
+
+  bool PrintRecords(const VpkMeta& meta, const VpkEntry& entry, ByteView field, int64_t selected,
+                    int depth) {
+    for (; !field.empty(); field = field.subspan(entry.unit_size)) {
+      const ByteView record = field.first(entry.unit_size);
+      if (!Put(Line(depth, fmt::format("[{}]", entry.name)),
+               "; failed to output '[{}]' meta<{}>, unpacked_count<{}>", entry.name, meta.name,
+               field.size() / entry.unit_size)) {
+        return false;
+      }
+      if (entry.type == VpkType::kStruct) {
+        if (!PrintFields(*entry.meta, record, depth + 1)) return false;
+      } else if (const VpkEntry* const member = MemberFor(*entry.meta, selected)) {
+        if (!PrintField(*entry.meta, *member, record, depth + 1)) return false;
+      }
+    }
+    return true;
+  }
+
+  /// The first member also stands for what nobody else wants, if it is for more than one value.
+  static const VpkEntry* MemberFor(const VpkMeta& meta, int64_t selected) {
+    for (const VpkEntry& member : meta.entries) {
+      if (member.min_select <= selected && selected <= member.max_select) return &member;
+    }
+    const VpkEntry& first = meta.entries.front();
+    return first.min_select < first.max_select ? &first : nullptr;
+  }
+
+  bool PrintLines(const VpkMeta& meta, const VpkEntry& entry, ByteView field, int depth) {
+    const size_t count = field.size() / entry.unit_size;
+    for (size_t i = 0; i < count; ++i) {
+      const ByteView bytes = field.subspan(i * entry.unit_size, entry.unit_size);
+      if (!Put(Line(depth, fmt::format("{}=", entry.name)),
+               "; failed to output name of entry<{}>, {}th element of total<{}>, meta<{}>",
+               entry.name, i, count, meta.name)) {
+        return false;
+      }
+      if (entry.type == VpkType::kString && bytes.text().find('\0') == std::string_view::npos) {
+        return Fail(kVpkNoTerminator, kBadValue, entry.name, i, count, meta.name);
+      }
+      if (!Put(vpk_value_text(entry, bytes), kBadValue, entry.name, i, count, meta.name)) {
+        return false;
+      }
+    }
+    return true;
+  }
+
+  bool PrintValues(const VpkMeta& meta, const VpkEntry& entry, ByteView field, int64_t count,
+                   int depth) {
+    const std::string name =
+        count == 1 ? fmt::format("{}=", entry.name) : fmt::format("{}[{}]=", entry.name, count);
+    if (!Put(Line(depth, name), "; failed to output name of entry<{}>, meta<{}>", entry.name,
+             meta.name)) {
+      return false;
+    }
+    for (int64_t i = 0; i < count; ++i, field = field.subspan(entry.unit_size)) {
+      const std::string text = vpk_value_text(entry, field.first(entry.unit_size));
+      if (!Put((i == 0 ? "" : " ") + text, kBadValue, entry.name, i, count, meta.name)) {
+        return false;
+      }
+    }
+    return true;
+  }
+
+  const size_t room_;
+  std::FILE* const stream_;
+  const VpkOptions options_;
+  int version_ = 0;
+  VpkPrinted printed_;
+};
+
+}  // namespace
+
+VpkPrinted vpk_print_record(const VpkMeta& meta, ByteView record, size_t room, int cut_off_version,
+                            const VpkOptions& options) {
+  return Printer(room, nullptr, options).Print(meta, record, cut_off_version);
+}
+
+VpkPrinted vpk_print_record(const VpkMeta& meta, ByteView record, std::FILE* stream,
+                            int cut_off_version, const VpkOptions& options) {
+  return Printer(0, stream, options).Print(meta, record, cut_off_version);
+}
+
+std::string vpk_value_text(const VpkEntry& entry, ByteView bytes) {
   switch (entry.type) {
     case VpkType::kInt8:
       return IntegerText<int8_t>(entry, bytes);
@@ -104,139 +291,9 @@ std::string ValueText(const VpkEntry& entry, ByteView bytes) {
   return {};
 }
 
-class Printer {
- public:
-  Printer(size_t room, int version) : room_(room), version_(version) {}
-
-  VpkPrinted Print(const VpkMeta& meta, ByteView record) {
-    if (Put(fmt::format("[{} version=\"{}\"]:", meta.name, version_)) &&
-        PrintFields(meta, record, 1)) {
-      Put("\n");
-    }
-    return std::move(printed_);
-  }
-
- private:
-  bool Fail(VpkResult result, std::string error) {
-    printed_.result = result;
-    printed_.error = std::move(error);
-    return false;
-  }
-
-  /// A piece that does not fit is left out whole.
-  bool Put(std::string_view text) {
-    if (text.size() > room_ - printed_.text.size()) {
-      return Fail(kVpkFull, fmt::format("; failed to output: '{}'", text));
-    }
-    printed_.text += text;
-    return true;
-  }
-  bool PutName(const VpkEntry& entry, int depth, std::string_view before, std::string_view after) {
-    return Put(fmt::format("\n{:{}}{}{}{}", "", 4 * depth, before, entry.name, after));
-  }
-
-  bool PrintFields(const VpkMeta& meta, ByteView record, int depth) {
-    if (depth > kMaxDepth) {
-      return Fail(kVpkTooDeep,
-                  fmt::format("; meta<{}> is too complex, contains more than {} layers of children",
-                              meta.name, kMaxDepth));
-    }
-    for (const VpkEntry& entry : meta.entries) {
-      if (!PrintField(meta, entry, record, depth)) return false;
-    }
-    return true;
-  }
-
-  bool PrintField(const VpkMeta& meta, const VpkEntry& entry, ByteView record, int depth) {
-    if (entry.version > version_ || entry.is_hidden) return true;
-    const int64_t count = entry.refer.width == 0 ? entry.count : ReadPlace(record, entry.refer);
-    if (count < 0 || (entry.count > 0 && count > entry.count)) {
-      return Fail(kVpkBadRefer, fmt::format("; invalid refer value: expect refer_value<{}> in [0, "
-                                            "array_count<{}>] about entry<{}> of meta<{}>",
-                                            count, entry.count, entry.name, meta.name));
-    }
-    if (count == 0) return true;
-
-    const auto size = static_cast<size_t>(count) * entry.unit_size;
-    ByteView field = From(record, entry.offset);
-    if (entry.is_pointer && field.size() >= sizeof(void*)) {
-      field = ByteView(Read<const void*>(field), size);
-    }
-    if (size > field.size()) {
-      return Fail(kVpkTooShort, fmt::format("; input data is not enough, entry<{}>, meta<{}>",
-                                            entry.name, meta.name));
-    }
-    field = field.first(size);
-    switch (entry.type) {
-      case VpkType::kStruct:
-      case VpkType::kUnion:
-        return PrintRecords(entry, field, ReadPlace(record, entry.selector), depth);
-      case VpkType::kString:
-      case VpkType::kWideString:
-      case VpkType::kDateTime:
-        return PrintLines(entry, field, depth);
-      default:
-        return PrintValues(entry, field, count, depth);
-    }
-  }
-
-  bool PrintRecords(const VpkEntry& entry, ByteView field, int64_t selected, int depth) {
-    for (; !field.empty(); field = field.subspan(entry.unit_size)) {
-      const ByteView record = field.first(entry.unit_size);
-      if (!PutName(entry, depth, "[", "]")) return false;
-      if (entry.type == VpkType::kStruct) {
-        if (!PrintFields(*entry.meta, record, depth + 1)) return false;
-      } else if (const VpkEntry* const member = MemberFor(*entry.meta, selected)) {
-        if (!PrintField(*entry.meta, *member, record, depth + 1)) return false;
-      }
-    }
-    return true;
-  }
-
-  /// The first member also stands for what nobody else wants, if it is for more than one value.
-  static const VpkEntry* MemberFor(const VpkMeta& meta, int64_t selected) {
-    for (const VpkEntry& member : meta.entries) {
-      if (member.min_select <= selected && selected <= member.max_select) return &member;
-    }
-    const VpkEntry& first = meta.entries.front();
-    return first.min_select < first.max_select ? &first : nullptr;
-  }
-
-  bool PrintLines(const VpkEntry& entry, ByteView field, int depth) {
-    for (; !field.empty(); field = field.subspan(entry.unit_size)) {
-      const ByteView bytes = field.first(entry.unit_size);
-      if (entry.type == VpkType::kString && bytes.text().find('\0') == std::string_view::npos) {
-        return Fail(kVpkNoTerminator,
-                    fmt::format("; failed to output value of entry<{}>", entry.name));
-      }
-      if (!PutName(entry, depth, "", "=") || !Put(ValueText(entry, bytes))) return false;
-    }
-    return true;
-  }
-
-  bool PrintValues(const VpkEntry& entry, ByteView field, int64_t count, int depth) {
-    if (!PutName(entry, depth, "", count == 1 ? "=" : fmt::format("[{}]=", count))) return false;
-    for (int64_t i = 0; i < count; ++i, field = field.subspan(entry.unit_size)) {
-      if (!Put((i == 0 ? "" : " ") + ValueText(entry, field.first(entry.unit_size)))) return false;
-    }
-    return true;
-  }
-
-  const size_t room_;
-  const int version_;
-  VpkPrinted printed_;
-};
-
-}  // namespace
-
-VpkPrinted vpk_print_record(const VpkMeta& meta, ByteView record, size_t room,
-                            int cut_off_version) {
-  const int version = cut_off_version == 0 ? meta.version : cut_off_version;
-  if (version >= meta.base_version) return Printer(room, version).Print(meta, record);
-  return {kVpkOldVersion, "",
-          fmt::format("; invalid parameter: expect a_iCutOffVersion<{}> NOT less than "
-                      "baseVersion<{}> of meta<{}>",
-                      version, meta.base_version, meta.name)};
+const VpkMeta* vpk_get_meta_by_name(const VpkLibrary& library, std::string_view name) {
+  const auto found = std::ranges::find(library.metas, name, &VpkMeta::name);
+  return found == library.metas.end() ? nullptr : *found;
 }
 
 std::string_view vpk_find_macro_name(const VpkMacroGroup& group, int64_t value) {

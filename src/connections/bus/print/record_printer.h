@@ -9,6 +9,7 @@
 #include <climits>
 #include <cstddef>
 #include <cstdint>
+#include <cstdio>
 #include <span>
 #include <string>
 #include <string_view>
@@ -45,6 +46,7 @@ enum class VpkType {
 struct VpkMacro {
   std::string_view name;
   int64_t value;
+  std::string_view description = {};
 };
 
 /// Names for the values of a field. The group's own name in front of them is not printed.
@@ -66,7 +68,7 @@ struct VpkEntry {
   int version;
   VpkType type;
   size_t offset;
-  size_t unit_size;               // of one element
+  size_t unit_size;               // of one element; 0: a string up to the end of the record
   int count = 1;                  // 0: only `refer` knows
   const VpkMeta* meta = nullptr;  // of structs and unions
   VpkPlace refer = {};            // how many elements there are
@@ -85,6 +87,16 @@ struct VpkMeta {
   std::span<const VpkEntry> entries;
 };
 
+/// The records of one family.
+struct VpkLibrary {
+  std::string_view name;
+  std::span<const VpkMeta* const> metas;
+  std::span<const VpkMacro> macros;
+};
+
+/// Null when there is none of that name.
+const VpkMeta* vpk_get_meta_by_name(const VpkLibrary& library, std::string_view name);
+
 enum VpkResult : int32_t {
   kVpkOk = 0,
   kVpkOldVersion = static_cast<int32_t>(0x82010401),
@@ -93,17 +105,31 @@ enum VpkResult : int32_t {
   kVpkNoTerminator = static_cast<int32_t>(0x82010406),
   kVpkTooShort = static_cast<int32_t>(0x82010407),
   kVpkFull = static_cast<int32_t>(0x82010440),
+  kVpkNotWritten = static_cast<int32_t>(0x82010445),
 };
 
-/// What could be printed, also where something could not. `room` limits the text. Fields that are
-/// newer than the version are left out; 0 is the current one.
+struct VpkOptions {
+  std::string_view separator = "\n";  // in front of each line but the first one
+  char indent = ' ';                  // four of them for each level
+  bool has_names = true;              // else there are only values
+  bool has_version = false;           // "V2" behind the head line
+};
+
+/// What could be printed, also where something could not.
 struct VpkPrinted {
   VpkResult result = kVpkOk;
   std::string text;
   std::string error;
 };
+/// `room` limits the text. Fields that are newer than the version are left out; 0 is the current
+/// one.
 VpkPrinted vpk_print_record(const VpkMeta& meta, ByteView record, size_t room,
-                            int cut_off_version = 0);
+                            int cut_off_version = 0, const VpkOptions& options = {});
+/// The same to an open stream; no text comes back.
+VpkPrinted vpk_print_record(const VpkMeta& meta, ByteView record, std::FILE* stream,
+                            int cut_off_version = 0, const VpkOptions& options = {});
+/// Of one element that is neither a struct nor a union. `bytes` hold all of it.
+std::string vpk_value_text(const VpkEntry& entry, ByteView bytes);
 
 /// Empty when the group has no name for the value.
 std::string_view vpk_find_macro_name(const VpkMacroGroup& group, int64_t value);

@@ -52,6 +52,7 @@ TEST(RecordPrinter, PrintsWhatIsThere) {
   EXPECT_EQ(Print(entry, record(0)), "\n");
   EXPECT_EQ(Print(entry, record(4)), "82010403");
   EXPECT_EQ(Print({"S", 1, VpkType::kString, 0, 4}, "full"), "82010406");
+  EXPECT_EQ(Print({"S", 1, VpkType::kString, 4, 0}, "full"), "82010407");
 
   const VpkMacro macros[] = {{"KLG_PRIORITY_ERROR", 300}, {"OTHER", 1}};
   const VpkMacroGroup group{"KLG_PRIORITY", macros};
@@ -92,13 +93,49 @@ TEST(RecordPrinter, ChoosesTheMemberOfAUnion) {
   EXPECT_EQ(Print(entry, "\x02\x07"), "\n    [U]\n        Any=7\n");
 }
 
+TEST(RecordPrinter, LooksAsItIsAskedTo) {
+  const VpkEntry inner[] = {{"A", 1, VpkType::kInt8, 0, 1}, {"B", 1, VpkType::kString, 1, 0}};
+  const VpkMeta part{"P", 1, 1, inner};
+  const VpkEntry entry{.name = "S",
+                       .version = 1,
+                       .type = VpkType::kStruct,
+                       .offset = 0,
+                       .unit_size = 4,
+                       .meta = &part};
+  const VpkMeta meta{"M", 1, 2, std::span(&entry, 1)};
+  const std::pair<VpkOptions, std::string> cases[] = {
+      {{}, "[M version=\"2\"]:\n    [S]\n        A=7\n        B=x\n"},
+      {{.separator = "|", .indent = '-', .has_version = true},
+       "[M version=\"2\"]:V2|----[S]|--------A=7|--------B=x\n"},
+      {{.separator = ";", .indent = '.', .has_names = false}, ";....;........7;........x\n"}};
+  const std::string_view record("\7x\0", 4);
+  for (const auto& [options, text] : cases) {
+    EXPECT_EQ(vpk_print_record(meta, record, 200, 0, options).text, text);
+    char written[200] = {};
+    std::FILE* const stream = fmemopen(written, sizeof written, "w");
+    EXPECT_EQ(vpk_print_record(meta, record, stream, 0, options).result, kVpkOk);
+    std::fclose(stream);
+    EXPECT_EQ(written, text);
+  }
+  std::FILE* const full = std::fopen("/dev/full", "w");
+  std::setbuf(full, nullptr);
+  EXPECT_EQ(vpk_print_record(meta, record, full).result, kVpkNotWritten);
+  std::fclose(full);
+}
+
 TEST(RecordPrinter, StopsWhereTheTextIsFull) {
   const VpkEntry entry{"F", 1, VpkType::kInt8, 0, 1};
   const VpkMeta meta{"M", 1, 2, std::span(&entry, 1)};
-  for (const auto& [room, size] : {std::pair(10, 0), {20, 16}, {24, 24}, {25, 25}}) {
-    const VpkPrinted printed = vpk_print_record(meta, "\1", static_cast<size_t>(room));
-    EXPECT_EQ(printed.result, room == 25 ? kVpkOk : kVpkFull);
-    EXPECT_EQ(printed.text.size(), static_cast<size_t>(size));
+  const std::tuple<size_t, size_t, std::string> cases[] = {
+      {10, 0, "; failed to output: '[M version=\"2\"]:'"},
+      {20, 16, "; failed to output name of entry<F>, meta<M>"},
+      {24, 24, "; failed to output the end of meta<M>"},
+      {25, 25, ""}};
+  for (const auto& [room, size, error] : cases) {
+    const VpkPrinted printed = vpk_print_record(meta, "\1", room);
+    EXPECT_EQ(printed.result, error.empty() ? kVpkOk : kVpkFull);
+    EXPECT_EQ(printed.text.size(), size);
+    EXPECT_EQ(printed.error, error);
   }
 }
 

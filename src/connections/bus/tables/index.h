@@ -32,22 +32,32 @@ class ObjectIndex {
   /// Joins the index, or makes it. Null when it cannot be had, or is damaged.
   static std::unique_ptr<ObjectIndex> Mount();
 
-  // Objects have a row each.
-  std::optional<uint32_t> Find(const HsxDataUri& uri) const;
-  /// Makes an object of zeros. Nothing when there is no room, or the name does not stand for one.
-  std::optional<uint32_t> Add(const HsxDataUri& uri, uint32_t size);
-  uint32_t SizeOf(uint32_t row) const;
-  std::unique_ptr<SharedObject> Attach(uint32_t row);
+  // An object is known by the place of its head in the index.
+  std::optional<uint32_t> Find(const HsxUri& uri) const;
+  /// Makes an object of zeros, whose content `meta` may describe. Nothing when there is no room, or
+  /// a name does not stand for one object.
+  std::optional<uint32_t> Add(const HsxUri& uri, const HsxUri& meta, uint32_t size);
+  uint32_t SizeOf(uint32_t head) const;
+  /// The object's own name or that of its metadata; of no type when it has none.
+  HsxUri UriOf(uint32_t head, HsxType type) const;
+  std::unique_ptr<SharedObject> Attach(uint32_t head);
 
  private:
+  /// Of objects of one type.
+  struct Heads {
+    RelArray pool;
+    uint32_t first_key;  // number of the first head's first key in the hash
+    uint32_t keys;       // of each head
+  };
+
   explicit ObjectIndex(std::unique_ptr<Segment> segment);
+  Heads& HeadsOf(HsxType type) { return type == kHsxMeta ? metas_ : datas_; }
+  void AddKeys(const HsxUri& uri, uint32_t key);
 
   std::unique_ptr<Segment> segment_;
   RelMemory memory_;
-  RelArray heads_;
   RelHash hash_;
-  uint32_t first_key_ = 0;  // number of the first head's first key in the hash
-  uint32_t keys_ = 0;       // of each head
+  Heads metas_, datas_;
 };
 
 }  // namespace pelmo::bus

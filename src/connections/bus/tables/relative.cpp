@@ -4,6 +4,8 @@
 #include <cstring>
 #include <iterator>
 
+#include "bus/tables/error.h"
+
 namespace pelmo::bus {
 namespace {
 
@@ -74,7 +76,9 @@ std::optional<uint32_t> RelArray::Alloc() {
   const uint32_t node = memory_.Get(header_ + kFreeList + 4);
   const uint32_t step = std::max(element_size() + kNodeSize, 1u);
   const uint32_t index = (node - start()) / step;
-  if (used >= capacity() || index >= capacity() || OffsetOf(index) != node + kNodeSize) return {};
+  if (used >= capacity() || index >= capacity() || OffsetOf(index) != node + kNodeSize) {
+    return HSX_FAIL(std::nullopt, 4, "{} of {} are taken", used, capacity());
+  }
 
   const uint32_t before = memory_.Get(node + 4);
   memory_.Set(header_ + kFreeList + 4, before);
@@ -126,7 +130,8 @@ uint32_t RelHash::BucketOf(std::string_view key) const {
 
 bool RelHash::Add(uint32_t number, std::string_view key) {
   const uint32_t node = start() + 8 * number;
-  if (number >= capacity() || memory_.Get(node) != node) return false;
+  if (number >= capacity()) return HSX_FAIL(false, 4, "{} of {}", number, capacity());
+  if (memory_.Get(node) != node) return HSX_FAIL(false, 5, "{} is there", number);
   AddAtEnd(memory_, BucketOf(key), node);
   return true;
 }
@@ -138,7 +143,7 @@ std::optional<uint32_t> RelHash::Find(std::string_view key,
   // A damaged circle may lead past the bucket.
   for (size_t left = memory_.size() / 8; node != bucket && left > 0; --left) {
     const uint32_t number = (node - start()) / 8;
-    if (number >= capacity()) break;
+    if (number >= capacity()) return HSX_FAIL(std::nullopt, 7, "leads to {}", number);
     if (is_wanted(number)) return number;
     node = memory_.Get(node + 4);
   }
