@@ -27,6 +27,7 @@ def read_request(connection):
         request += connection.recv(65536) or sys.exit()
     head, _, body = request.partition(b"\r\n\r\n")
     length = [int(l.split(b":")[1]) for l in head.lower().split(b"\r\n") if l.startswith(b"content-length:")]
+    body = bytearray(body)  # grows without being copied
     while len(body) < sum(length):
         body += connection.recv(1 << 20) or sys.exit()
     return head + b"\r\n\r\n" + body

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <chrono>
+#include <cstddef>
 #include <cstdint>
 #include <span>
 #include <stop_token>
@@ -16,10 +17,34 @@
 
 namespace pelmo {
 
+/// Gives a long body piece by piece, so that it need not be in memory.
+class BodySource {
+ public:
+  virtual uint64_t size() const = 0;
+  /// Fills as much of `place` as there is from `offset` on. 0 breaks the transfer off.
+  virtual size_t Read(uint64_t offset, std::span<char> place) = 0;
+
+ protected:
+  ~BodySource() = default;
+};
+
+/// Takes a file as it comes.
+class FileReceiver {
+ public:
+  // False gives up.
+  virtual bool OnBytes(std::string_view bytes) = 0;  // never those of an error page
+  /// Often, also while nothing comes. The total is 0 as long as nobody knows it.
+  virtual bool OnReceived(uint64_t received, uint64_t total) = 0;
+
+ protected:
+  ~FileReceiver() = default;
+};
+
 struct TransferRequest {
   std::string url;
   bool post = false;
   std::string_view body;             // of a POST; must stay until the transfer ends
+  BodySource* source = nullptr;      // instead of `body`
   std::vector<std::string> headers;  // whole lines without their ends
   std::string cookie;                // for the address's server only, wherever redirects lead
 
@@ -38,8 +63,14 @@ struct TransferRequest {
   /// the transfer settings counts.
   bool system_proxy = false;
   std::chrono::milliseconds connect_limit{15'000};
-  std::chrono::milliseconds total_limit{30'000};
+  std::chrono::milliseconds total_limit{30'000};  // 0: as long as bytes move
+  /// Gives up when for so long hardly a byte has moved in either direction. 0: never.
+  std::chrono::seconds idle_limit{0};
   uint64_t largest_reply = 64 << 20;  // of its body
+
+  /// Gets the body instead of the result, however long it is. A status from 400 on fails the
+  /// transfer then, as do five seconds of silence. Cookies of a redirect are shown where it leads.
+  FileReceiver* file = nullptr;
 };
 
 struct TransferResult {

@@ -176,6 +176,8 @@ void OrvaDedicatedServerMgr::ForgetLateServers(uint64_t now) {
 }
 
 void OrvaDedicatedServerMgr::OnPipeEnded(uint32_t pipe_id) {
+  if (IsOwnGamePipe(pipe_id)) return downloads_.OnPlatformGone();
+  downloads_.OnServerGone(pipe_id);
   {
     std::lock_guard lock(lock_);
     auto found = launch_games_.find(pipe_id);
@@ -264,7 +266,7 @@ void OrvaDedicatedServerMgr::OnReceiveGamePackage(uint32_t pipe_id, const GameMe
     case ORVA_GT_DOWNLOAD_START_REQUEST:
     case ORVA_GT_DOWNLOAD_CANCEL_REQUEST:
       if (OrvaSDKGlobal::Instance().GetOrvaSDKType() == kGameSide) {
-        ForwardPackageSendToPlatform(package);
+        ForwardDownloadRequest(pipe_id, package);
       }
       break;
     default:
@@ -311,19 +313,35 @@ void OrvaDedicatedServerMgr::ReceiveGameServerInitializeResult(uint32_t pipe_id,
            pipe_id, result.game_id());
 }
 
-void OrvaDedicatedServerMgr::ForwardPackageSendToPlatform(const GameMessage& package) {
+void OrvaDedicatedServerMgr::ForwardDownloadRequest(uint32_t channel_id,
+                                                    const GameMessage& request) {
+  if (ForwardPackageSendToPlatform(request)) {
+    downloads_.Remember(channel_id, request);
+  } else {
+    ServerDownloads::Refuse(channel_id, request);
+  }
+}
+
+void OrvaDedicatedServerMgr::OnReceivePlatformPackage(uint32_t pipe_id,
+                                                      const GameMessage& package) {
+  if (IsOwnGamePipe(pipe_id)) downloads_.OnPlatformPackage(package);
+}
+
+bool OrvaDedicatedServerMgr::ForwardPackageSendToPlatform(const GameMessage& package) {
   ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]ForwardPackageSendToPlatform, cmd = [{}]",
            static_cast<int>(package.cmd()));
   const OrvaGameID game_id = CurrentGame();
   if (!NamedPipeMgr::Instance().IsGameReachable(game_id)) {
-    ORVA_LOG(kError,
-             "[OrvaDedicatedServerMgr]ForwardPackageSendToPlatform, pipe[{}] is not available",
-             static_cast<uint32_t>(game_id) + kFirstGamePipe);
-  } else if (NamedPipeMgr::Instance().SendToGame(game_id, package)) {
-    ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]ForwardPackageSendToPlatform, send package success");
-  } else {
-    ORVA_LOG(kError, "[OrvaDedicatedServerMgr]ForwardPackageSendToPlatform, send package failed");
+    return ORVA_FAIL(
+        false, "[OrvaDedicatedServerMgr]ForwardPackageSendToPlatform, pipe[{}] is not available",
+        static_cast<uint32_t>(game_id) + kFirstGamePipe);
   }
+  if (!NamedPipeMgr::Instance().SendToGame(game_id, package)) {
+    return ORVA_FAIL(false,
+                     "[OrvaDedicatedServerMgr]ForwardPackageSendToPlatform, send package failed");
+  }
+  ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]ForwardPackageSendToPlatform, send package success");
+  return true;
 }
 
 }  // namespace pelmo

@@ -9,6 +9,7 @@
 #include <string>
 
 #include "link/named_pipe_mgr.h"
+#include "link/server_downloads.h"
 #include "orva/id.h"
 #include "orva/result.h"
 #include "platform/named_memory.h"
@@ -32,6 +33,7 @@ class OrvaDedicatedServerMgr final : public INamedPipeListener,
   void ForgetLateServers(uint64_t now);
 
   void OnReceiveGamePackage(uint32_t pipe_id, const GameMessage& package) override;
+  void OnReceivePlatformPackage(uint32_t pipe_id, const GameMessage& package) override;
   void Update(uint32_t pipe_id) override;
   void OnPipeEnded(uint32_t pipe_id) override;
 
@@ -49,12 +51,14 @@ class OrvaDedicatedServerMgr final : public INamedPipeListener,
   void Forget(uint32_t channel_id);
   bool SendGameInitializeInfo(uint32_t channel_id, OrvaGameID game_id);
   void ReceiveGameServerInitializeResult(uint32_t pipe_id, const GameMessage& package);
-  void ForwardPackageSendToPlatform(const GameMessage& package);
+  void ForwardDownloadRequest(uint32_t channel_id, const GameMessage& request);
+  static bool ForwardPackageSendToPlatform(const GameMessage& package);
 
   std::mutex lock_;
   bool initialized_ = false;
   uint32_t launches_ = 0;
   std::map<uint32_t, LaunchGameInfo> launch_games_;  // by channel
+  ServerDownloads downloads_;
   base_timer minute_;
 };
 

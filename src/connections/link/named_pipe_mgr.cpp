@@ -15,12 +15,11 @@ using namespace ::orva::orva_game_protocol;
 
 constexpr int kFirstGameCommand = 999;  // smaller ones come from the platform
 
-/// Only the platform answers calls, not a server that the game has started.
+}  // namespace
+
 bool IsOwnGamePipe(uint32_t pipe_id) {
   return pipe_id == platform::CurrentProcessId() + kFirstGamePipe;
 }
-
-}  // namespace
 
 NamedPipeMgr& NamedPipeMgr::Instance() {
   static NamedPipeMgr& manager = *new NamedPipeMgr;

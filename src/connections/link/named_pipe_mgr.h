@@ -22,6 +22,10 @@ namespace pelmo {
 inline constexpr uint32_t kFirstGamePipe = 1'500'000'000;
 inline constexpr uint32_t kLastGamePipe = 1'600'000'000;
 
+/// Whether it is the pipe between this game and the platform, not one to a server that the game has
+/// started.
+bool IsOwnGamePipe(uint32_t pipe_id);
+
 /// All are called on the host's thread, in the order in which things happened, with no lock held.
 class INamedPipeListener {
  public:

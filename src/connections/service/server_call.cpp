@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "base/redact.h"
-#include "service/redact_reply.h"
+#include "base/redact_reply.h"
 #include "service/service_invoke.h"
 
 namespace pelmo {

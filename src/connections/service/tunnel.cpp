@@ -7,12 +7,12 @@
 
 #include "base/log.h"
 #include "base/redact.h"
+#include "base/redact_reply.h"
 #include "core/settings.h"
 #include "http/http_text.h"
 #include "http/transfer.h"
 #include "http/transfer_settings.h"
 #include "platform/process.h"
-#include "service/redact_reply.h"
 #include "service/request_pack.h"
 #include "service/service_policy.h"
 

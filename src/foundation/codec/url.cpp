@@ -13,6 +13,26 @@ bool IsKept(char c) {
          std::string_view("-_.~/").find(c) != std::string_view::npos;
 }
 
+bool MayStandInUrl(char c) {
+  return c > ' ' && c < '\x7F' &&
+         std::string_view("\"#<>\\^`{|}").find(c) == std::string_view::npos;
+}
+
+std::string EncodeUnless(bool (*is_kept)(char), std::string_view text) {
+  std::string encoded;
+  encoded.reserve(text.size());
+  for (char c : text) {
+    if (is_kept(c)) {
+      encoded += c;
+    } else {
+      encoded += '%';
+      encoded += Common::ToHexChar(static_cast<unsigned char>(c) >> 4);
+      encoded += Common::ToHexChar(static_cast<unsigned char>(c));
+    }
+  }
+  return encoded;
+}
+
 std::optional<int> HexDigitValue(char c) {
   if (c >= '0' && c <= '9') return c - '0';
   if (c >= 'a' && c <= 'f') return c - 'a' + 10;
@@ -42,20 +62,9 @@ bool PercentDecode(std::string* text) {
 
 namespace Common {
 
-std::string UrlEncode(std::string_view text) {
-  std::string encoded;
-  encoded.reserve(text.size());
-  for (char c : text) {
-    if (IsKept(c)) {
-      encoded += c;
-    } else {
-      encoded += '%';
-      encoded += ToHexChar(static_cast<unsigned char>(c) >> 4);
-      encoded += ToHexChar(static_cast<unsigned char>(c));
-    }
-  }
-  return encoded;
-}
+std::string UrlEncode(std::string_view text) { return EncodeUnless(IsKept, text); }
+
+std::string CompleteUrl(std::string_view url) { return EncodeUnless(MayStandInUrl, url); }
 
 void ParseUrlQuery(std::string_view url, std::map<std::string, std::string>* query) {
   size_t at = url.find('?');

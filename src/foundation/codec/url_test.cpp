@@ -12,6 +12,11 @@ TEST(Url, IsEncoded) {
   EXPECT_EQ(Common::UrlEncode("AZaz09-_.~+&=%\xE4\n"), "AZaz09-_.~%2B%26%3D%25%E4%0A");
 }
 
+TEST(Url, IsCompleted) {
+  EXPECT_EQ(Common::CompleteUrl("http://[::1]/a b%20c/\xC3\xA4\r\n?d=\"e\"&f=%#g"),
+            "http://[::1]/a%20b%20c/%C3%A4%0D%0A?d=%22e%22&f=%%23g");
+}
+
 TEST(Url, QueryIsParsed) {
   const std::pair<std::string_view, Query> cases[] = {
       {"x?a=1&b=2&a=3", {{"a", "1"}, {"b", "2"}}},

@@ -65,6 +65,11 @@ void CommonInfo::Clear(TextKey key) {
   texts_.With([key](auto& texts) { texts.erase(key); });
 }
 
+void CommonInfo::Clear(FolderKey key) {
+  ORVA_LOG(kTrace, "[CommonInfo]Clear, key = [{}]", Number(key));
+  folders_.With([key](auto& folders) { folders.erase(key); });
+}
+
 uint32_t CommonInfo::GetIntValue(IntKey key) const { return Find(ints_, key); }
 
 uint64_t CommonInfo::GetLongValue(LongKey key) const { return Find(longs_, key); }

@@ -50,8 +50,9 @@ class CommonInfo {
   /// An empty text is refused: the old one stays.
   bool SetStringValue(TextKey key, std::string_view value);
   bool SetWStringValue(FolderKey key, std::string_view value);
-  /// Makes a text empty again.
+  // Make a text empty again.
   void Clear(TextKey key);
+  void Clear(FolderKey key);
 
   uint32_t GetIntValue(IntKey key) const;
   uint64_t GetLongValue(LongKey key) const;

@@ -1,7 +1,5 @@
 #include "core/sdk_global.h"
 
-#include <utility>
-
 #include "base/log.h"
 #include "core/common_info.h"
 
@@ -26,17 +24,6 @@ void OrvaSDKGlobal::SetModes(bool dev_mode, bool moc_mode) {
 void OrvaSDKGlobal::SetPlatformSystemState(uint32_t state) {
   ORVA_LOG(kTrace, "[OrvaSDKGlobal]SetPlatformSystemState, state = [{}]", state);
   platform_state_ = state;
-}
-
-void OrvaSDKGlobal::SetStorageSwitches(OrvaGameID game_id, StorageSwitches switches) {
-  std::lock_guard lock(lock_);
-  storage_switches_[game_id] = switches;
-}
-
-StorageSwitches OrvaSDKGlobal::GetStorageSwitches(OrvaGameID game_id) const {
-  std::lock_guard lock(lock_);
-  auto found = storage_switches_.find(game_id);
-  return found != storage_switches_.end() ? found->second : StorageSwitches{};
 }
 
 }  // namespace pelmo

@@ -7,12 +7,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <map>
-#include <mutex>
-#include <string>
-#include <string_view>
-
-#include "orva/id.h"
 
 namespace pelmo {
 
@@ -21,12 +15,6 @@ inline constexpr uint32_t kPlatformSide = 2;
 
 inline constexpr uint32_t kPlatformOnline = 1;
 inline constexpr uint32_t kPlatformOffline = 2;
-
-/// Whether a game's files are kept in the cloud.
-struct StorageSwitches {
-  bool for_game = false;
-  bool for_player = false;
-};
 
 class OrvaSDKGlobal {
  public:
@@ -42,17 +30,11 @@ class OrvaSDKGlobal {
   bool IsMocMode() const { return moc_mode_; }
   bool IsPlatformOffline() const { return platform_state_ == kPlatformOffline; }
 
-  void SetStorageSwitches(OrvaGameID game_id, StorageSwitches switches);
-  StorageSwitches GetStorageSwitches(OrvaGameID game_id) const;
-
  private:
   std::atomic<uint32_t> sdk_type_ = 0;
   std::atomic<bool> dev_mode_ = false;
   std::atomic<bool> moc_mode_ = false;
   std::atomic<uint32_t> platform_state_ = kPlatformOnline;
-
-  mutable std::mutex lock_;
-  std::map<OrvaGameID, StorageSwitches> storage_switches_;
 };
 
 }  // namespace pelmo

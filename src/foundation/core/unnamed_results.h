@@ -6,7 +6,14 @@
 namespace pelmo {
 
 inline constexpr auto kPlatformOfflineResult = static_cast<OrvaResult>(1010008);
-inline constexpr auto kBadReplyResult = static_cast<OrvaResult>(1010013);   // of a server
+inline constexpr auto kBadReplyResult = static_cast<OrvaResult>(1010013);  // of a server
+inline constexpr auto kQuotaExceededResult = static_cast<OrvaResult>(1011009);
+inline constexpr auto kFolderNotFoundResult = static_cast<OrvaResult>(1011023);
+inline constexpr auto kTooManyFilesResult = static_cast<OrvaResult>(1011024);
+inline constexpr auto kFileRefusedResult = static_cast<OrvaResult>(1011025);
+inline constexpr auto kInvalidHandleResult = static_cast<OrvaResult>(1011026);
+inline constexpr auto kFileInUseResult = static_cast<OrvaResult>(1011027);
+inline constexpr auto kDiskFullResult = static_cast<OrvaResult>(1011029);
 inline constexpr auto kCrashDataResult = static_cast<OrvaResult>(1026017);  // no room for it
 inline constexpr auto kCrashCallbackOffResult = static_cast<OrvaResult>(1026018);
 inline constexpr auto kEmptyMessageResult = static_cast<OrvaResult>(1061001);

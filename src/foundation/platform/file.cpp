@@ -110,7 +110,10 @@ std::optional<File> File::Open(const PathText& path, Access access, Share share,
     }
     return std::nullopt;
   }
-  if (disposition == Disposition::kCreateAlways && !file.Truncate(0)) return std::nullopt;
+  // Only where there is something: what was emptied is written to the disk at once when it closes.
+  if (disposition == Disposition::kCreateAlways && file.Size() != 0 && !file.Truncate(0)) {
+    return std::nullopt;
+  }
   return file;
 }
 
@@ -149,6 +152,12 @@ std::optional<uint64_t> File::Size() const {
   if (fstat(descriptor_, &status) == 0) return static_cast<uint64_t>(status.st_size);
   FailWith();
   return std::nullopt;
+}
+
+std::optional<uint64_t> File::NamedSize() const {
+  struct stat status;
+  if (fstat(descriptor_, &status) != 0 || status.st_nlink == 0) return std::nullopt;
+  return static_cast<uint64_t>(status.st_size);
 }
 
 bool File::Truncate(uint64_t size) {

@@ -104,6 +104,8 @@ class File {
   bool is_open() const { return descriptor_ >= 0; }
   /// Whether both are open on one and the same file, however their paths read.
   bool IsSameFile(const PathText& path) const;
+  /// The size, as long as the file has a name: nothing when it was deleted or replaced.
+  std::optional<uint64_t> NamedSize() const;
 
  private:
   friend class FileMapping;

@@ -1,6 +1,7 @@
-// A folder that one user at a time works in, over all processes.
+// A folder that one user at a time works in, over all processes and threads.
 #pragma once
 
+#include <chrono>
 #include <memory>
 
 #include "platform/file.h"
@@ -9,9 +10,11 @@ namespace pelmo::platform {
 
 class FolderLock {
  public:
-  /// Null (last error) when there is no such folder, or when somebody has it: `kSharingViolation`.
-  /// File systems that know no locks give it to everybody.
-  static std::unique_ptr<FolderLock> Take(const PathText& folder);
+  /// Waits for whoever has it for as long as `patience`. Null (last error) when there is no such
+  /// folder, or when somebody still has it: `kSharingViolation`. File systems that know no locks
+  /// give it to everybody.
+  static std::unique_ptr<FolderLock> Take(
+      const PathText& folder, std::chrono::milliseconds patience = std::chrono::milliseconds(0));
   /// Also when the process is killed.
   ~FolderLock();
   FolderLock(const FolderLock&) = delete;

@@ -1,11 +1,14 @@
 #include "platform/launch.h"
 
 #include <fcntl.h>
+#include <sys/socket.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
 
+#include "platform/error.h"
 #include "platform/file_descriptor.h"
 #include "platform/program_start.h"
 
@@ -14,29 +17,63 @@ extern char** environ;
 namespace pelmo::platform {
 namespace {
 
+/// The only files of a program that is started here.
+class NoFiles {
+ public:
+  NoFiles() {
+    posix_spawn_file_actions_init(&actions_);
+    for (int file : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+      posix_spawn_file_actions_addopen(&actions_, file, "/dev/null", O_RDWR, 0);
+    }
+    posix_spawn_file_actions_addclosefrom_np(&actions_, STDERR_FILENO + 1);
+  }
+  ~NoFiles() { posix_spawn_file_actions_destroy(&actions_); }
+  NoFiles(const NoFiles&) = delete;
+  NoFiles& operator=(const NoFiles&) = delete;
+
+  posix_spawn_file_actions_t* get() { return &actions_; }
+
+ private:
+  posix_spawn_file_actions_t actions_;
+};
+
+struct Started {
+  int error = ECHILD;
+  pid_t process = 0;
+};
+
 /// As `StartProgram`, but the program's parent is a copy of this process that ends at once. So it
-/// is the system that takes leave of the program. The answer comes through a pipe: a host may
-/// ignore how its children end, or look for itself.
-int StartOrphan(const std::string& system_path, const posix_spawn_file_actions_t& files,
-                char* const arguments[]) {
+/// is the system that takes leave of the program. The answer comes through a socket: a host may
+/// ignore how its children end, or look for itself. `program` receives a descriptor that can be
+/// read when the program has ended; the copy waits for that, and keeps the number from others.
+int StartOrphan(const std::string& system_path, NoFiles& files, char* const arguments[],
+                Descriptor* program) {
   int ends[2];
-  if (pipe2(ends, O_CLOEXEC) != 0) return errno;
-  Descriptor reading(ends[0]), writing(ends[1]);
+  if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) return errno;
+  Descriptor own(ends[0]), other(ends[1]);
   const pid_t parent = fork();
   if (parent < 0) return errno;
   if (parent == 0) {
+    close(own.Release());
     setsid();
-    pid_t process = 0;
-    const int error = StartProgram(system_path, files, arguments, environ, &process);
-    _exit(write(writing.get(), &error, sizeof error) == sizeof error ? 0 : 1);
+    Started started;
+    started.error = StartProgram(system_path, *files.get(), arguments, environ, &started.process);
+    char end;
+    const bool told = send(other.get(), &started, sizeof started, MSG_NOSIGNAL) > 0;
+    _exit(told && recv(other.get(), &end, 1, 0) == 0 ? 0 : 1);
   }
-  writing.Close();
-  int error = ECHILD;
-  while (read(reading.get(), &error, sizeof error) < 0 && errno == EINTR) {
+  other.Close();
+  Started started;
+  while (recv(own.get(), &started, sizeof started, 0) < 0 && errno == EINTR) {
   }
+  if (started.error == 0) {
+    *program = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, started.process, 0)));
+    if (!*program) started.error = errno;
+  }
+  shutdown(own.get(), SHUT_RDWR);  // also where another copy of this process holds it
   while (waitpid(parent, nullptr, 0) < 0 && errno == EINTR) {
   }
-  return error;
+  return started.error;
 }
 
 }  // namespace
@@ -44,16 +81,23 @@ int StartOrphan(const std::string& system_path, const posix_spawn_file_actions_t
 bool LaunchProgram(const PathText& path, const std::string& argument, const PathText& folder) {
   std::string program = SystemPath(path), only_argument = argument;
   char* arguments[] = {program.data(), only_argument.data(), nullptr};
-  posix_spawn_file_actions_t files;
-  posix_spawn_file_actions_init(&files);
-  posix_spawn_file_actions_addchdir_np(&files, SystemPath(folder).c_str());
-  for (int file : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
-    posix_spawn_file_actions_addopen(&files, file, "/dev/null", O_RDWR, 0);
-  }
-  posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
-  const int error = StartOrphan(program, files, arguments);
-  posix_spawn_file_actions_destroy(&files);
+  NoFiles files;
+  posix_spawn_file_actions_addchdir_np(files.get(), SystemPath(folder).c_str());
+  Descriptor launched;
+  const int error = StartOrphan(program, files, arguments, &launched);
   return error == 0 || FailWith(error);
+}
+
+bool RunProgram(const PathText& path, std::stop_token stop) {
+  std::string program = SystemPath(path);
+  char* arguments[] = {program.data(), nullptr};
+  NoFiles files;
+  Descriptor running;
+  const int error = StartOrphan(program, files, arguments, &running);
+  if (error != 0) return FailWith(error);
+  const uint32_t ended = SocketWait().Wait(running, POLLIN, stop);
+  if (ended != kNoError) SetLastError(ended);
+  return ended == kNoError;
 }
 
 }  // namespace pelmo::platform

@@ -1,14 +1,19 @@
-// Programs of others, started and left to themselves.
+// Programs of others. They have no file of ours and no terminal, and may outlive this process.
 #pragma once
 
+#include <stop_token>
 #include <string>
 
 #include "platform/file.h"
 
 namespace pelmo::platform {
 
-/// Starts a program in a folder, with one argument. It has no file of ours and no terminal, may
-/// outlive this process, and nobody hears of its end. False (last error) when it cannot be started.
+/// Starts a program in a folder, with one argument, and leaves it to itself. False (last error)
+/// when it cannot be started.
 bool LaunchProgram(const PathText& path, const std::string& argument, const PathText& folder);
+
+/// Starts a program and waits until it has ended, however that was. False (last error) when it
+/// cannot be started; `kOperationAborted` when `stop` came first, and then it still runs.
+bool RunProgram(const PathText& path, std::stop_token stop);
 
 }  // namespace pelmo::platform

@@ -31,6 +31,35 @@ TEST_F(LaunchTest, LeavesTheProgramToItself) {
   close(ours);
 }
 
+TEST_F(LaunchTest, WaitsForTheEndOrForTheStop) {
+  ASSERT_TRUE(ReplaceFile(Path("uninstall"),
+                          "#!/bin/sh\n"
+                          "cd \"${0%/*}\"\n"
+                          "echo > begun\n"
+                          "while [ ! -e go ]; do sleep 0.01; done\n"
+                          "echo > done\n"
+                          "exit 3\n"));
+  std::filesystem::permissions(Path("uninstall"), std::filesystem::perms::owner_all);
+  const auto wait_for = [this](const char* file) {
+    while (!FileExists(Path(file))) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  };
+  std::stop_source stop;
+  std::thread other([&] {
+    wait_for("begun");
+    stop.request_stop();
+  });
+  EXPECT_FALSE(RunProgram(Path("uninstall"), stop.get_token()));
+  EXPECT_EQ(LastError(), kOperationAborted);
+  other.join();
+  ASSERT_TRUE(ReplaceFile(Path("go"), ""));
+  wait_for("done");  // nobody has ended it
+
+  DeleteFile(Path("done"));
+  EXPECT_TRUE(RunProgram(Path("uninstall"), {}));
+  EXPECT_TRUE(FileExists(Path("done")));
+  EXPECT_FALSE(RunProgram(Path("missing"), {}));
+}
+
 TEST_F(LaunchTest, SaysWhenNothingStarts) {
   ASSERT_TRUE(ReplaceFile(Path("text"), "no program"));
   const struct {

@@ -68,6 +68,11 @@ std::string ProxyAddress(std::string_view address) {
 
 uint32_t CurrentProcessId() { return static_cast<uint32_t>(getpid()); }
 
+std::string ComputerName() {
+  char name[HOST_NAME_MAX + 1] = {};
+  return gethostname(name, sizeof name - 1) == 0 ? name : "";
+}
+
 uint32_t CurrentUserId() { return geteuid(); }
 
 void InForkedChild(void (*action)()) { pthread_atfork(nullptr, nullptr, action); }

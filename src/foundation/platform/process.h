@@ -12,6 +12,8 @@
 namespace pelmo::platform {
 
 uint32_t CurrentProcessId();
+/// How this machine calls itself.
+std::string ComputerName();
 uint32_t CurrentUserId();
 /// Runs in every copy that `fork` makes of this process, before anything else does.
 void InForkedChild(void (*action)());

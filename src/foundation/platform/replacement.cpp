@@ -14,14 +14,16 @@
 namespace pelmo::platform {
 namespace {
 
+constexpr std::string_view kBegin = ".~", kEnd = ".tmp";
+
 std::string NewNameBeside(const std::string& path) {
   constexpr char kDigits[] = "0123456789abcdef";
-  std::string name = path.substr(0, path.rfind('/') + 1) + ".~";
+  std::string name = path.substr(0, path.rfind('/') + 1).append(kBegin);
   for (const uint8_t byte : NewGuid()) {
     name += kDigits[byte >> 4];
     name += kDigits[byte & 15];
   }
-  return name + ".tmp";
+  return name.append(kEnd);
 }
 
 /// Gives the new file what belongs to the old one's place. Whoever watches the time of the last
@@ -40,6 +42,11 @@ bool TakeOver(const char* path, const struct stat& old) {
 }
 
 }  // namespace
+
+bool IsReplacement(std::string_view name) {
+  return name.size() == kBegin.size() + 32 + kEnd.size() && name.starts_with(kBegin) &&
+         name.ends_with(kEnd);
+}
 
 Replacement::Replacement(const PathText& place)
     : place_(SystemPath(place)), path_(PathText::AsSpelt(PortablePath(NewNameBeside(place_)))) {}

@@ -3,10 +3,15 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "platform/file.h"
 
 namespace pelmo::platform {
+
+/// Whether a file in a folder is one that has not taken its place yet. Where nobody works on it any
+/// more, its process has been killed.
+bool IsReplacement(std::string_view name);
 
 class Replacement {
  public:

@@ -1,4 +1,4 @@
-#include "service/redact_reply.h"
+#include "base/redact_reply.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "http/transfer.h"
+#include "http/easy_transfer.h"
 
 #include <curl/curl.h>
 #include <openssl/ssl.h>
@@ -16,6 +16,7 @@
 #include "http/curl_proxy.h"
 #include "http/redirect_guard.h"
 #include "http/transfer_settings.h"
+#include "platform/authorities.h"
 #include "platform/free_with.h"
 #include "platform/process.h"
 #include "platform/thread.h"
@@ -27,16 +28,13 @@ namespace {
 using Easy = std::unique_ptr<CURL, FreeWith<curl_easy_cleanup>>;
 using List = std::unique_ptr<curl_slist, FreeWith<curl_slist_free_all>>;
 
-/// The certificates that servers are checked against. Reading them takes longer than a whole small
-/// transfer, so all transfers share one store.
+/// The certificates that servers are checked against.
 X509_STORE* TrustedCertificates() {
   static X509_STORE* const store = [] {
-    X509_STORE* trusted = X509_STORE_new();
     const std::string& file = SettingText(Setting::kCaFile);
-    bool loaded = file.empty()
-                      ? X509_STORE_set_default_paths(trusted) == 1
-                      : X509_STORE_load_file(trusted, platform::SystemPath(file).c_str()) == 1;
-    if (!loaded) ORVA_LOG(kError, "[Transfer]no certificates of authorities in [{}]", file);
+    bool complete = false;
+    X509_STORE* trusted = platform::LoadAuthorities(file, &complete);
+    if (!complete) ORVA_LOG(kError, "[Transfer]no certificates of authorities in [{}]", file);
     return trusted;
   }();
   return store;
@@ -51,6 +49,7 @@ CURLcode UseTrustedCertificates(CURL*, void* context, void*) {
 struct Reply {
   CURL* easy;
   TransferResult* result;
+  FileReceiver* file;  // or null
   std::optional<RedirectGuard> guard;
   uint64_t body_left;
   size_t header_left = 1 << 20;  // of all responses; libcurl limits no trailers
@@ -78,6 +77,21 @@ size_t OnBody(char* data, size_t, size_t size, void* user) {
   return CatchAll("[Transfer]OnBody", [&] { reply.Append(data, size); }) ? size : 0;
 }
 
+size_t OnFileBytes(char* data, size_t, size_t size, void* user) {
+  bool is_taken = false;
+  const auto take = [&] { is_taken = static_cast<FileReceiver*>(user)->OnBytes({data, size}); };
+  return CatchAll("[Transfer]OnFileBytes", take) && is_taken ? size : 0;
+}
+
+int OnReceived(void* user, curl_off_t total, curl_off_t received, curl_off_t, curl_off_t) {
+  bool goes_on = false;
+  CatchAll("[Transfer]OnReceived", [&] {
+    goes_on = static_cast<FileReceiver*>(user)->OnReceived(static_cast<uint64_t>(received),
+                                                           static_cast<uint64_t>(total));
+  });
+  return goes_on ? 0 : 1;
+}
+
 size_t OnHeader(char* data, size_t, size_t size, void* user) {
   auto& reply = *static_cast<Reply*>(user);
   if (size > reply.header_left) return 0;
@@ -94,6 +108,29 @@ int OnRequest(void* user, char*, char*, int, int) {
   reply.is_refused = true;
   CatchAll("[Transfer]OnRequest", [&] { reply.is_refused = !reply.guard->Allows(url); });
   return reply.is_refused ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
+}
+
+/// A body on its way to the server.
+struct Sending {
+  BodySource* source;
+  uint64_t sent = 0;
+};
+
+size_t OnRead(char* data, size_t, size_t size, void* user) {
+  auto& sending = *static_cast<Sending*>(user);
+  const uint64_t left = sending.source->size() - sending.sent;
+  if (left == 0) return 0;
+  size_t count = 0;
+  const std::span place(data, static_cast<size_t>(std::min<uint64_t>(size, left)));
+  CatchAll("[Transfer]OnRead", [&] { count = sending.source->Read(sending.sent, place); });
+  sending.sent += count;
+  return count != 0 ? count : CURL_READFUNC_ABORT;
+}
+
+/// For when the server closed a kept connection, and all is sent again.
+int OnSeek(void* user, curl_off_t offset, int) {
+  static_cast<Sending*>(user)->sent = static_cast<uint64_t>(offset);
+  return CURL_SEEKFUNC_OK;
 }
 
 int OnSocket(void*, curl_socket_t socket, curlsocktype) {
@@ -156,10 +193,27 @@ void SetOptions(CURL* easy, const TransferRequest& request) {
   curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT_MS,
                    static_cast<long>(request.connect_limit.count()));
   curl_easy_setopt(easy, CURLOPT_TIMEOUT_MS, static_cast<long>(request.total_limit.count()));
+  if (request.idle_limit.count() != 0) {
+    constexpr long kHardlyAByte = 8;  // in a second
+    curl_easy_setopt(easy, CURLOPT_LOW_SPEED_LIMIT, kHardlyAByte);
+    curl_easy_setopt(easy, CURLOPT_LOW_SPEED_TIME, static_cast<long>(request.idle_limit.count()));
+  }
   curl_easy_setopt(easy, CURLOPT_BUFFERSIZE, kBufferSize);
   curl_easy_setopt(easy, CURLOPT_UPLOAD_BUFFERSIZE, kBufferSize);
   curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
   curl_easy_setopt(easy, CURLOPT_QUICK_EXIT, 1L);  // waits for no name server
+}
+
+void SetReceiver(CURL* easy, FileReceiver* file) {
+  curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, OnFileBytes);
+  curl_easy_setopt(easy, CURLOPT_WRITEDATA, file);
+  curl_easy_setopt(easy, CURLOPT_XFERINFOFUNCTION, OnReceived);
+  curl_easy_setopt(easy, CURLOPT_XFERINFODATA, file);
+  curl_easy_setopt(easy, CURLOPT_NOPROGRESS, 0L);
+  curl_easy_setopt(easy, CURLOPT_FAILONERROR, 1L);
+  curl_easy_setopt(easy, CURLOPT_LOW_SPEED_LIMIT, 1L);
+  curl_easy_setopt(easy, CURLOPT_LOW_SPEED_TIME, 5L);
+  curl_easy_setopt(easy, CURLOPT_COOKIEFILE, "");  // no file, but libcurl minds cookies
 }
 
 void SetCallbacks(Reply* reply) {
@@ -168,39 +222,20 @@ void SetCallbacks(Reply* reply) {
   curl_easy_setopt(reply->easy, CURLOPT_HEADERFUNCTION, OnHeader);
   curl_easy_setopt(reply->easy, CURLOPT_HEADERDATA, reply);
   curl_easy_setopt(reply->easy, CURLOPT_SOCKOPTFUNCTION, OnSocket);
+  if (reply->file != nullptr) SetReceiver(reply->easy, reply->file);
   if (!reply->guard) return;
   curl_easy_setopt(reply->easy, CURLOPT_PREREQFUNCTION, OnRequest);
   curl_easy_setopt(reply->easy, CURLOPT_PREREQDATA, reply);
 }
 
-/// Runs the transfer to its end, or until `stop`. Answers libcurl's result.
-int Perform(CURLM* connections, CURL* easy, std::stop_token stop) {
-  constexpr std::chrono::milliseconds kPatience{50}, kLongestPoll{60'000};
-  if (curl_multi_add_handle(connections, easy) != CURLM_OK) return CURLE_FAILED_INIT;
-  std::stop_callback wake(stop, [&] { curl_multi_wakeup(connections); });
-  const auto start = std::chrono::steady_clock::now();
-  std::optional<WaitsForOthers> waits;  // when the server takes its time
-
-  int code = CURLE_ABORTED_BY_CALLBACK;
-  int running = 1;
-  while (running != 0 && !stop.stop_requested()) {
-    CURLMcode state = curl_multi_perform(connections, &running);
-    if (state == CURLM_OK && running != 0) {
-      if (!waits && std::chrono::steady_clock::now() - start >= kPatience) waits.emplace();
-      const auto limit = waits ? kLongestPoll : kPatience;
-      state = curl_multi_poll(connections, nullptr, 0, static_cast<int>(limit.count()), nullptr);
-    }
-    if (state != CURLM_OK) {
-      code = CURLE_FAILED_INIT;
-      break;
-    }
-  }
-  int left = 0;
-  while (const CURLMsg* message = curl_multi_info_read(connections, &left)) {
-    if (message->msg == CURLMSG_DONE) code = message->data.result;
-  }
-  curl_multi_remove_handle(connections, easy);
-  return code;
+void SetSource(CURL* easy, Sending* sending) {
+  curl_easy_setopt(easy, CURLOPT_POSTFIELDS, nullptr);
+  curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE,
+                   static_cast<curl_off_t>(sending->source->size()));
+  curl_easy_setopt(easy, CURLOPT_READFUNCTION, OnRead);
+  curl_easy_setopt(easy, CURLOPT_READDATA, sending);
+  curl_easy_setopt(easy, CURLOPT_SEEKFUNCTION, OnSeek);
+  curl_easy_setopt(easy, CURLOPT_SEEKDATA, sending);
 }
 
 bool IsEmptyLine(const std::string& line) { return line == "\r\n" || line == "\n"; }
@@ -231,75 +266,71 @@ bool HasWholeHeader(const TransferResult& result) {
   return result.status >= kFirstFinalStatus && !header.empty() && IsEmptyLine(header.back());
 }
 
-TransferResult TransferOver(CURLM* connections, const TransferRequest& request,
-                            std::stop_token stop) {
+}  // namespace
+
+struct EasyTransfer::State {
+  const TransferRequest& request;
   TransferResult result;
-  Easy easy(curl_easy_init());
-  std::vector<std::string> lines = request.headers;
-  // As a line of ours: libcurl would take a cookie of its own along to any host.
-  if (!request.cookie.empty()) lines.push_back("Cookie: " + request.cookie);
-  List headers = MakeList(lines);
-  if (connections == nullptr || !easy || (!headers && !lines.empty())) {
-    result.code = CURLE_FAILED_INIT;
-    return result;
-  }
-
-  List connect_to;
-  if (!request.connect_to.empty()) connect_to = MakeList({request.connect_to});
-  Reply reply{.easy = easy.get(), .result = &result, .body_left = request.largest_reply};
-  if (!request.secrets_for.empty()) reply.guard.emplace(request.url, request.secrets_for);
   char error[CURL_ERROR_SIZE] = "";
-  SetOptions(easy.get(), request);
-  SetCallbacks(&reply);
-  result.proxy_failed = !SetProxy(easy.get(), request);
-  if (request.client_certificate) SetCertificate(easy.get());
-  curl_easy_setopt(easy.get(), CURLOPT_HTTPHEADER, headers.get());
-  curl_easy_setopt(easy.get(), CURLOPT_CONNECT_TO, connect_to.get());
-  curl_easy_setopt(easy.get(), CURLOPT_ERRORBUFFER, error);
+  List headers, connect_to;
+  Sending sending{request.source};
+  Easy easy{curl_easy_init()};  // goes before what it points to
+  Reply reply{.easy = easy.get(),
+              .result = &result,
+              .file = request.file,
+              .body_left = request.largest_reply};
 
-  result.code = Perform(connections, easy.get(), stop);
-  result.error = error;
-  ReadOutcome(easy.get(), &result);
-  if (reply.is_refused) {
+  /// False when libcurl has no memory.
+  bool SetUp() {
+    std::vector<std::string> lines = request.headers;
+    // As a line of ours: libcurl would take a cookie of its own along to any host.
+    if (!request.cookie.empty()) lines.push_back("Cookie: " + request.cookie);
+    headers = MakeList(lines);
+    if (!easy || (!headers && !lines.empty())) return false;
+
+    if (!request.connect_to.empty()) connect_to = MakeList({request.connect_to});
+    if (!request.secrets_for.empty()) reply.guard.emplace(request.url, request.secrets_for);
+    SetOptions(easy.get(), request);
+    SetCallbacks(&reply);
+    if (request.source != nullptr) SetSource(easy.get(), &sending);
+    result.proxy_failed = !SetProxy(easy.get(), request);
+    if (request.client_certificate) SetCertificate(easy.get());
+    curl_easy_setopt(easy.get(), CURLOPT_HTTPHEADER, headers.get());
+    curl_easy_setopt(easy.get(), CURLOPT_CONNECT_TO, connect_to.get());
+    curl_easy_setopt(easy.get(), CURLOPT_ERRORBUFFER, error);
+    return true;
+  }
+};
+
+EasyTransfer::EasyTransfer(const TransferRequest& request)
+    : state_(std::make_unique<State>(request)), is_set_up_(state_->SetUp()) {}
+
+EasyTransfer::~EasyTransfer() { curl_multi_remove_handle(connections_, easy()); }
+
+CURL* EasyTransfer::easy() const { return state_->easy.get(); }
+
+bool EasyTransfer::Begin(CURLM* connections) {
+  if (!is_set_up_ || curl_multi_add_handle(connections, easy()) != CURLM_OK) return false;
+  connections_ = connections;
+  return true;
+}
+
+TransferResult EasyTransfer::End(int code) {
+  curl_multi_remove_handle(std::exchange(connections_, nullptr), easy());
+  TransferResult& result = state_->result;
+  result.code = code;
+  if (!is_set_up_) return std::move(result);
+  result.error = state_->error;
+  ReadOutcome(easy(), &result);
+  if (state_->reply.is_refused) {
     result.code = CURLE_REMOTE_ACCESS_DENIED;
-    result.error = "a redirect leads away from " + request.secrets_for;
+    result.error = "a redirect leads away from " + state_->request.secrets_for;
   } else if (result.code == CURLE_OK && !HasWholeHeader(result)) {
     result.code = CURLE_WEIRD_SERVER_REPLY;
     result.error = "the reply ends in its header";
   }
-  return result;
+  return std::move(result);
 }
-
-/// Whether the server had closed a kept connection before the request came. libcurl itself notices
-/// most of them.
-bool WasClosedMeanwhile(const TransferResult& result) {
-  constexpr int kRequestTimeout = 408;  // some say so
-  if (!result.kept_connection) return false;
-  if (!result.header_lines.empty()) return result.status == kRequestTimeout;
-  return result.code == CURLE_SEND_ERROR || result.code == CURLE_RECV_ERROR ||
-         result.code == CURLE_GOT_NOTHING;
-}
-
-/// With the time that is left.
-TransferRequest Again(TransferRequest request, std::chrono::microseconds spent) {
-  constexpr std::chrono::milliseconds kNoLimit{0}, kShortest{1};
-  if (request.total_limit != kNoLimit) {
-    const auto left = std::chrono::floor<std::chrono::milliseconds>(request.total_limit - spent);
-    request.total_limit = std::max(left, kShortest);
-  }
-  return request;
-}
-
-std::atomic<int> transfers = 0;  // under way
-
-struct CountTransfer {
-  CountTransfer() { ++transfers; }
-  ~CountTransfer() { --transfers; }
-};
-
-}  // namespace
-
-bool IsTransferring() { return transfers != 0; }
 
 std::span<const std::string> LastHeader(std::span<const std::string> header_lines) {
   auto is_status = [](const std::string& line) { return line.starts_with("HTTP/"); };
@@ -312,22 +343,6 @@ std::span<const std::string> LastHeader(std::span<const std::string> header_line
 
 std::string_view TransferErrorText(int code) {
   return curl_easy_strerror(static_cast<CURLcode>(code));
-}
-
-TransferResult Transfer(const TransferRequest& request, std::stop_token stop) {
-  CountTransfer count;
-  platform::BlockPipeSignal block;
-  if (stop.stop_requested()) return {.code = CURLE_ABORTED_BY_CALLBACK};
-
-  const std::shared_ptr<ConnectionPool> pool = ConnectionPool::Current();
-  Connections connections = pool->Take();
-  TransferResult result = TransferOver(connections.get(), request, stop);
-  if (WasClosedMeanwhile(result)) {
-    connections.reset(curl_multi_init());
-    result = TransferOver(connections.get(), Again(request, result.total_time), stop);
-  }
-  if (result.code == CURLE_OK && !stop.stop_requested()) pool->Keep(std::move(connections));
-  return result;
 }
 
 }  // namespace pelmo

@@ -1,0 +1,282 @@
+#include "downloader.h"
+
+#include <algorithm>
+#include <limits>
+#include <new>
+#include <utility>
+
+namespace download {
+namespace {
+
+constexpr uint32_t kRefused = 0, kSuccess = 1;
+constexpr std::chrono::milliseconds kPause{10}, kReportPeriod{250}, kIdle{60'000};
+
+/// Reports have 32 bits.
+template <typename Number>
+uint32_t Capped(Number number) {
+  constexpr uint32_t kMost = std::numeric_limits<uint32_t>::max();
+  return number < static_cast<Number>(kMost) ? static_cast<uint32_t>(number) : kMost;
+}
+
+}  // namespace
+
+uint32_t Downloader::Init(const Vandu::VanduDlInitBlock* block) {
+  if (block == nullptr || connections_ != nullptr) return kRefused;
+  connections_ = curl_multi_init();
+  if (connections_ == nullptr) return kRefused;
+  is_stopping_ = false;
+  if (thread_.Start([this] { Run(); })) return kSuccess;
+  curl_multi_cleanup(std::exchange(connections_, nullptr));
+  return kRefused;
+}
+
+void Downloader::Uninit() {
+  if (connections_ == nullptr) return;
+  {
+    std::lock_guard lock(lock_);
+    is_stopping_ = true;
+    for (auto& [id, task] : tasks_) Stop(&task);
+    Wake();
+  }
+  thread_.Join();
+  tasks_.clear();
+  waiting_.clear();
+}
+
+void Downloader::Release() {
+  Uninit();
+  delete this;
+}
+
+uint32_t Downloader::CreateTask(const char* url, const char* local_path) {
+  if (url == nullptr || local_path == nullptr || *url == 0 || *local_path == 0) {
+    return Vandu::kNoDownload;
+  }
+  std::lock_guard lock(lock_);
+  do {
+    ++last_task_;
+  } while (last_task_ == Vandu::kNoDownload || tasks_.contains(last_task_));
+  tasks_[last_task_] = {url, local_path};
+  return last_task_;
+}
+
+uint32_t Downloader::StartTask(uint32_t id) {
+  std::lock_guard lock(lock_);
+  Task* const task = Find(id);
+  if (task == nullptr || connections_ == nullptr) return kRefused;
+  if (task->state == State::kWaiting || task->state == State::kRunning) return kSuccess;
+  task->state = State::kWaiting;
+  waiting_.push_back(id);
+  Wake();
+  return kSuccess;
+}
+
+uint32_t Downloader::StopTask(uint32_t id) {
+  std::lock_guard lock(lock_);
+  Task* const task = Find(id);
+  if (task == nullptr) return kRefused;
+  Stop(task);
+  Wake();
+  return kSuccess;
+}
+
+/// Before its end a file is given up with its task. What came before a failure stays for the next
+/// attempt, which may be another task's.
+uint32_t Downloader::DeleteTask(uint32_t id) {
+  std::lock_guard lock(lock_);
+  Task* const task = Find(id);
+  if (task == nullptr) return kRefused;
+  Stop(task);
+  if (task->state == State::kStopped) given_up_.push_back(std::move(*task));
+  tasks_.erase(id);
+  Wake();
+  return kSuccess;
+}
+
+uint32_t Downloader::SetConcurrency(uint32_t most_tasks) {
+  if (most_tasks == 0) return kRefused;
+  std::lock_guard lock(lock_);
+  most_transfers_ = most_tasks;
+  Wake();
+  return kSuccess;
+}
+
+uint32_t Downloader::SetOption(uint32_t option, uint32_t value) {
+  if (option == Vandu::kPeerUpload) return value == 0 ? kSuccess : kRefused;  // there is none
+  if (option != Vandu::kTotalSpeedLimit) return kRefused;
+  allowance_.SetSpeed(value);
+  return kSuccess;
+}
+
+uint32_t Downloader::SetTaskSpeedLimit(uint32_t id, uint32_t bytes_a_second) {
+  std::lock_guard lock(lock_);
+  Task* const task = Find(id);
+  if (task == nullptr) return kRefused;
+  task->speed_limit = bytes_a_second;
+  if (task->transfer) task->transfer->allowance().SetSpeed(bytes_a_second);
+  return kSuccess;
+}
+
+Downloader::Task* Downloader::Find(uint32_t id) {
+  const auto found = tasks_.find(id);
+  return found == tasks_.end() ? nullptr : &found->second;
+}
+
+void Downloader::Stop(Task* task) {
+  if (task->transfer) std::exchange(task->transfer, nullptr)->Abandon();
+  if (task->state == State::kWaiting || task->state == State::kRunning) {
+    task->state = State::kStopped;
+  }
+}
+
+void Downloader::Wake() {
+  if (connections_ != nullptr) curl_multi_wakeup(connections_);
+}
+
+void Downloader::Run() {
+  const auto is_stopping = [this] {
+    std::lock_guard lock(lock_);
+    return is_stopping_;
+  };
+  while (!is_stopping()) {
+    int running = 0;
+    curl_multi_perform(connections_, &running);
+    EndRequests();
+    DropAbandoned();
+    RemoveGivenUp();
+    StartWaiting();
+    if (Clock::now() - last_report_ >= kReportPeriod) ReportProgress();
+    const std::chrono::milliseconds limit = EndPauses();
+    curl_multi_poll(connections_, nullptr, 0, static_cast<int>(limit.count()), nullptr);
+  }
+  DropAbandoned();
+  RemoveGivenUp();
+  names_.reset();  // which are this thread's
+  std::lock_guard lock(lock_);
+  curl_multi_cleanup(std::exchange(connections_, nullptr));
+}
+
+void Downloader::DropAbandoned() {
+  std::erase_if(transfers_, [this](const auto& transfer) {
+    if (transfer->is_abandoned()) curl_multi_remove_handle(connections_, transfer->easy());
+    return transfer->is_abandoned();
+  });
+}
+
+void Downloader::RemoveGivenUp() {
+  std::vector<Task> given_up;
+  {
+    std::lock_guard lock(lock_);
+    given_up.swap(given_up_);
+  }
+  for (const Task& task : given_up) {
+    PartialFile file(task.path, task.url);
+    file.FindRest();
+    file.Remove();
+  }
+}
+
+void Downloader::StartWaiting() {
+  while (const std::shared_ptr<Transfer> transfer = NextTransfer()) {
+    transfer->Prepare();
+    if (!Attach(transfer)) continue;
+    if (curl_multi_add_handle(connections_, transfer->easy()) == CURLM_OK) {
+      transfers_.push_back(transfer);
+    } else {
+      EndTransfer(transfer, CURLE_FAILED_INIT);
+    }
+  }
+}
+
+/// Null when nobody waits, or enough are under way.
+std::shared_ptr<Transfer> Downloader::NextTransfer() {
+  std::unique_lock lock(lock_);
+  if (!given_up_.empty()) return nullptr;  // first: it may be for the same place
+  while (transfers_.size() < most_transfers_ && !waiting_.empty()) {
+    const uint32_t id = waiting_.front();
+    waiting_.pop_front();
+    const Task* const task = Find(id);
+    if (task == nullptr || task->state != State::kWaiting) continue;
+    const std::string url = task->url, path = task->path;
+    lock.unlock();  // it looks at the disk
+    if (!names_) names_.emplace();
+    return std::make_shared<Transfer>(id, url, path, &allowance_);
+  }
+  return nullptr;
+}
+
+/// False when the task was stopped meanwhile.
+bool Downloader::Attach(const std::shared_ptr<Transfer>& transfer) {
+  std::lock_guard lock(lock_);
+  Task* const task = Find(transfer->task());
+  if (task == nullptr || task->state != State::kWaiting) return false;
+  task->state = State::kRunning;
+  task->transfer = transfer;
+  transfer->allowance().SetSpeed(task->speed_limit);
+  return true;
+}
+
+void Downloader::EndRequests() {
+  int left = 0;
+  while (const CURLMsg* message = curl_multi_info_read(connections_, &left)) {
+    CURL* const easy = message->easy_handle;
+    const CURLcode code = message->data.result;
+    curl_multi_remove_handle(connections_, easy);
+    const auto found = std::ranges::find(transfers_, easy, &Transfer::easy);
+    const auto [goes_on, error] = (*found)->EndRequest(code);
+    if (goes_on) {
+      (*found)->Prepare();
+      curl_multi_add_handle(connections_, easy);
+      continue;
+    }
+    const std::shared_ptr<Transfer> transfer = std::move(*found);
+    transfers_.erase(found);
+    EndTransfer(transfer, error);
+  }
+}
+
+void Downloader::EndTransfer(const std::shared_ptr<Transfer>& transfer, uint32_t error) {
+  {
+    std::lock_guard lock(lock_);
+    Task* const task = Find(transfer->task());
+    if (task == nullptr || task->transfer != transfer) return;  // stopped
+    task->state = State::kEnded;
+    task->transfer = nullptr;
+  }
+  if (call_back_ == nullptr) return;
+  if (error != 0) {
+    call_back_->OnDownloadFail(transfer->task(), error);
+  } else {
+    const uint32_t size = Capped(transfer->size());
+    const Vandu::DownloadProgress progress{size, size, Capped(transfer->speed())};
+    call_back_->OnDownloadTaskProgress(transfer->task(), Vandu::kDownloadFinished, &progress);
+  }
+}
+
+void Downloader::ReportProgress() {
+  const Clock::time_point now = Clock::now();
+  const double seconds = std::chrono::duration<double>(now - last_report_).count();
+  last_report_ = now;
+  names_.reset();
+  for (const auto& transfer : transfers_) transfer->MeasureSpeed(seconds);
+  for (const auto& transfer : transfers_) {
+    if (call_back_ == nullptr || transfer->is_abandoned()) continue;
+    const Vandu::DownloadProgress progress{Capped(transfer->size()), Capped(transfer->total()),
+                                           Capped(transfer->speed())};
+    call_back_->OnDownloadTaskProgress(transfer->task(), Vandu::kDownloadRunning, &progress);
+  }
+}
+
+std::chrono::milliseconds Downloader::EndPauses() {
+  if (transfers_.empty()) return kIdle;
+  std::ranges::rotate(transfers_, transfers_.begin() + 1);  // all get their turn to be the first
+  for (const auto& transfer : transfers_) transfer->EndPause();
+  return std::ranges::any_of(transfers_, &Transfer::is_paused) ? kPause : kReportPeriod;
+}
+
+}  // namespace download
+
+extern "C" __attribute__((visibility("default"))) Vandu::IDownloadObject* CreateDownloadObject() {
+  if (curl_global_init(CURL_GLOBAL_DEFAULT) != CURLE_OK) return nullptr;
+  return new (std::nothrow) download::Downloader;
+}

@@ -1,0 +1,303 @@
+// The engine as the library has it: a shared object behind its contract.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <mutex>
+
+#include "contract/download.h"
+#include "platform/module.h"
+#include "service/sandbox_testing.h"
+
+namespace download {
+namespace {
+
+namespace fs = std::filesystem;
+using std::chrono::milliseconds;
+using Clock = std::chrono::steady_clock;
+
+constexpr uint32_t kLarge = 8'000'000;
+
+/// What the sandbox's files hold.
+std::string Content(size_t size, uint32_t first = 1) {
+  std::string content(size + 4, '\0');
+  for (size_t at = 0; at < size; at += 4, ++first) std::memcpy(&content[at], &first, 4);
+  content.resize(size);
+  return content;
+}
+
+struct TaskReport {
+  Vandu::DownloadProgress progress;
+  bool has_ended = false;
+  uint32_t error = 0;
+};
+
+class Reports final : public Vandu::IDownloadCallBack {
+ public:
+  void OnDownloadTaskProgress(uint32_t task, uint32_t status,
+                              const Vandu::DownloadProgress* progress) override {
+    Change([&] {
+      tasks_[task].progress = *progress;
+      tasks_[task].has_ended = status == Vandu::kDownloadFinished;
+    });
+  }
+  void OnDownloadFail(uint32_t task, uint32_t error) override {
+    Change([&] {
+      tasks_[task].has_ended = true;
+      tasks_[task].error = error;
+    });
+  }
+  void OnDownloadSwitch(uint32_t) override {}
+
+  /// Waits until the task has ended, or so much of it has come. It is forgotten then.
+  TaskReport Wait(uint32_t task, uint32_t downloaded = UINT32_MAX) {
+    std::unique_lock lock(mutex_);
+    EXPECT_TRUE(changed_.wait_for(lock, std::chrono::seconds(60), [&] {
+      return tasks_[task].has_ended || tasks_[task].progress.downloaded >= downloaded;
+    }));
+    return std::exchange(tasks_[task], {});
+  }
+
+ private:
+  void Change(const std::function<void()>& change) {
+    std::lock_guard lock(mutex_);
+    change();
+    changed_.notify_all();
+  }
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::map<uint32_t, TaskReport> tasks_;
+};
+
+class DownloadEngine : public testing::Test {
+ protected:
+  DownloadEngine() {
+    fs::remove_all(folder_);
+    fs::create_directories(folder_ + "/VanduDL");
+    fs::copy(ORVA_DOWNLOAD_ENGINE, folder_ + "/VanduDL");
+    Begin();
+  }
+  ~DownloadEngine() override {
+    engine_->Release();
+    fs::remove_all(folder_);
+  }
+
+  void Begin() {
+    const auto module = pelmo::platform::Module::Load(folder_ + "/VanduDL/VanduDL.dll");
+    auto* create = module.Find<Vandu::CreateDownloadObjectFunction>(Vandu::kCreateDownloadObject);
+    engine_ = create();
+    engine_->SetCallBack(&reports_);
+    const Vandu::VanduDlInitBlock block;
+    ASSERT_EQ(engine_->Init(&block), 1U);
+  }
+  /// As when the game ends and starts again.
+  void BeginAgain() {
+    engine_->Release();
+    Begin();
+  }
+
+  std::string File(const std::string& name) const { return folder_ + "/" + name; }
+  std::string Read(const std::string& name) const {
+    return pelmo::Common::ReadFileToString(File(name));
+  }
+  std::string Url(const std::string& name, size_t size = kLarge) const {
+    return site_.Url("/files/" + std::to_string(size) + "/" + name);
+  }
+  uint32_t Start(const std::string& url, const std::string& name) {
+    const uint32_t task = engine_->CreateTask(url.c_str(), File(name).c_str());
+    EXPECT_EQ(engine_->StartTask(task), 1U);
+    return task;
+  }
+  /// A task that has got something, and will not get all of it soon.
+  uint32_t StartSlowly(const std::string& name) {
+    site_.SetFaults(R"([{"do": "slow", "speed": 2000000, "times": 1, "path": "/files/"}])");
+    const uint32_t task = Start(Url(name), name);
+    reports_.Wait(task, 1);
+    return task;
+  }
+  /// How the server answered the requests for a file.
+  std::vector<int> Statuses(const std::string& name) const {
+    std::vector<int> statuses;
+    for (const Json::Value& request : site_.AskJson("/sandbox/requests")) {
+      if (request["path"].asString().ends_with("/" + name)) {
+        statuses.push_back(request["status"].asInt());
+      }
+    }
+    return statuses;
+  }
+  /// All that lies in the folder, but for the engine.
+  std::vector<std::string> Names() const {
+    std::vector<std::string> names;
+    for (const auto& entry : fs::directory_iterator(folder_)) {
+      if (entry.is_regular_file()) names.push_back(entry.path().filename());
+    }
+    return names;
+  }
+
+  const pelmo::SandboxHost& site_ = pelmo::SandboxHost::Instance();
+  const std::string folder_ = testing::TempDir() + "orva_download_engine_" +
+                              std::to_string(pelmo::platform::CurrentProcessId());
+  Reports reports_;
+  Vandu::IDownloadObject* engine_ = nullptr;
+};
+
+TEST_F(DownloadEngine, BringsManyFiles) {
+  ASSERT_EQ(engine_->SetConcurrency(3), 1U);
+  std::ofstream(File("5")) << "an older one";
+  std::map<uint32_t, size_t> tasks;
+  for (const size_t size : {0, 1, 5, 100'000, 3'000'000, 5'000'001}) {
+    tasks[Start(Url("a b\xC3\xA4.bin", size), std::to_string(size))] = size;
+  }
+  tasks[Start(site_.Url("/web/leave?to=/files/77/x"), "77")] = 77;
+  for (const auto& [task, size] : tasks) {
+    const TaskReport report = reports_.Wait(task);
+    EXPECT_EQ(report.error, 0U) << size;
+    EXPECT_EQ(report.progress.downloaded, size);
+    EXPECT_EQ(report.progress.total, size);
+    EXPECT_TRUE(Read(std::to_string(size)) == Content(size)) << size;
+  }
+  EXPECT_EQ(Names().size(), tasks.size());
+}
+
+TEST_F(DownloadEngine, GoesOnAfterTheConnectionBroke) {
+  site_.SetFaults(R"([{"do": "cut", "bytes": 3000000, "times": 2, "path": "/files/"}])");
+  EXPECT_EQ(reports_.Wait(Start(Url("cut"), "cut")).error, 0U);
+  EXPECT_TRUE(Read("cut") == Content(kLarge));
+  EXPECT_THAT(Statuses("cut"), testing::ElementsAre(200, 206, 206));
+}
+
+TEST_F(DownloadEngine, GoesOnWithWhatItWasStoppedAt) {
+  const uint32_t task = StartSlowly("paused");
+  EXPECT_EQ(engine_->StopTask(task), 1U);
+  const auto size = fs::file_size(File("paused.part"));
+  EXPECT_FALSE(fs::exists(File("paused")));
+  EXPECT_EQ(engine_->StartTask(task), 1U);
+  EXPECT_EQ(reports_.Wait(task).error, 0U);
+  EXPECT_TRUE(Read("paused") == Content(kLarge)) << size;
+  EXPECT_THAT(Statuses("paused"), testing::ElementsAre(testing::_, 206));
+
+  StartSlowly("later");
+  BeginAgain();
+  EXPECT_EQ(reports_.Wait(Start(Url("later") + "?signed=anew", "later")).error, 0U);
+  EXPECT_TRUE(Read("later") == Content(kLarge));
+  EXPECT_THAT(Names(), testing::UnorderedElementsAre("paused", "later"));
+}
+
+TEST_F(DownloadEngine, BeginsAnewWithAnotherFile) {
+  const uint32_t task = StartSlowly("changed");
+  EXPECT_EQ(engine_->StopTask(task), 1U);
+  site_.SetFaults(R"([{"do": "change", "path": "/files/"}])");
+  EXPECT_EQ(engine_->StartTask(task), 1U);
+  EXPECT_EQ(reports_.Wait(task).error, 0U);
+  EXPECT_TRUE(Read("changed") == Content(kLarge, 2));
+
+  // The same tag, but of another address.
+  EXPECT_EQ(engine_->StopTask(StartSlowly("other")), 1U);
+  EXPECT_EQ(reports_.Wait(Start(Url("new"), "other")).error, 0U);
+  EXPECT_THAT(Statuses("new"), testing::ElementsAre(200));
+}
+
+TEST_F(DownloadEngine, SaysWhyItFailed) {
+  const rlimit small{100'000, RLIM_INFINITY};  // as if the disk were full
+  setrlimit(RLIMIT_FSIZE, &small);
+  site_.SetFaults(R"([{"do": "cut", "path": "/files/99"}])");
+  const struct {
+    std::string url;
+    std::string name;
+    uint32_t error;
+  } cases[] = {
+      {site_.Url("/files/none"), "404", 404},
+      {site_.Url("/status/304"), "304", 304},
+      {"file:///etc/hosts", "scheme", 1},
+      {site_.Url("/web/leave?to=file:///etc/hosts"), "redirect", 1},
+      {"http://127.0.0.1:1/", "refused", 7},
+      {Url("x", 99), "cut", 18},
+      {Url("x", 200'000), "full", 10'112},
+      {Url("x", 5), "no/folder", 10'003},
+  };
+  for (const auto& [url, name, error] : cases) {
+    std::ofstream(File(name)) << "an older one";
+    EXPECT_EQ(reports_.Wait(Start(url, name)).error, error) << name;
+    EXPECT_EQ(Read(name), error == 10'003 ? "" : "an older one");
+  }
+  EXPECT_EQ(Names().size(), std::size(cases) - 1) << "parts that nobody can go on with";
+}
+
+TEST_F(DownloadEngine, TrustsNoStranger) {
+  unsetenv("SSL_CERT_FILE");
+  const std::string url = "https" + Url("safe", 5).substr(4);
+  EXPECT_EQ(reports_.Wait(Start(url, "safe")).error, 60U);
+}
+
+TEST_F(DownloadEngine, TrustsWhomTheLibraryTrusts) {
+  std::ofstream(File("orva.cfg")) << "[service]\nca_file = " << std::getenv("SSL_CERT_FILE");
+  unsetenv("SSL_CERT_FILE");
+  const std::string url = "https" + Url("safe", 5).substr(4);
+  EXPECT_EQ(reports_.Wait(Start(url, "safe")).error, 0U);
+}
+
+TEST_F(DownloadEngine, KeepsItsSpeedLimits) {
+  constexpr uint32_t kSize = 500'000;
+  const auto seconds = [&](int files) {
+    const auto start = Clock::now();
+    std::vector<uint32_t> tasks;
+    for (int i = 0; i < files; ++i) {
+      const std::string name = std::to_string(i);
+      tasks.push_back(engine_->CreateTask(Url(name, kSize).c_str(), File(name).c_str()));
+      EXPECT_EQ(engine_->SetTaskSpeedLimit(tasks.back(), files == 1 ? kSize : 0), 1U);
+      EXPECT_EQ(engine_->StartTask(tasks.back()), 1U);
+    }
+    for (const uint32_t task : tasks) EXPECT_EQ(reports_.Wait(task).error, 0U);
+    return std::chrono::duration<double>(Clock::now() - start).count();
+  };
+  EXPECT_GT(seconds(1), 0.8);
+  EXPECT_EQ(engine_->SetOption(Vandu::kTotalSpeedLimit, 2 * kSize), 1U);
+  EXPECT_GT(seconds(3), 1.3);
+}
+
+TEST_F(DownloadEngine, LeavesNothingOfWhatIsGivenUp) {
+  const uint32_t task = StartSlowly("unwanted");
+  EXPECT_EQ(engine_->DeleteTask(task), 1U);
+  BeginAgain();
+  EXPECT_THAT(Names(), testing::IsEmpty());
+}
+
+TEST_F(DownloadEngine, TakesAFileAgainAtOnce) {
+  for (int round = 0; round < 60; ++round) {  // gives up at another moment each time
+    const uint32_t task = Start(Url("busy"), "busy");
+    std::this_thread::sleep_for(std::chrono::microseconds(round * 200));
+    if (round % 2 == 0) engine_->StopTask(task);
+    EXPECT_EQ(engine_->DeleteTask(task), 1U);
+  }
+  EXPECT_EQ(reports_.Wait(Start(Url("busy"), "busy")).error, 0U);
+  EXPECT_TRUE(Read("busy") == Content(kLarge));
+  EXPECT_THAT(Names(), testing::ElementsAre("busy"));
+}
+
+TEST_F(DownloadEngine, RefusesWhatItDoesNotHave) {
+  EXPECT_EQ(engine_->CreateTask("", "x"), Vandu::kNoDownload);
+  for (const uint32_t task : {77U, Vandu::kNoDownload}) {
+    EXPECT_EQ(engine_->StartTask(task), 0U);
+    EXPECT_EQ(engine_->StopTask(task), 0U);
+    EXPECT_EQ(engine_->DeleteTask(task), 0U);
+    EXPECT_EQ(engine_->SetTaskSpeedLimit(task, 1), 0U);
+  }
+  EXPECT_EQ(engine_->SetOption(Vandu::kPeerUpload, 1), 0U);
+  EXPECT_EQ(engine_->SetOption(Vandu::kPeerUpload, 0), 1U);
+
+  const uint32_t task = Start(Url("done", 5), "done");
+  reports_.Wait(task);
+  EXPECT_EQ(engine_->StopTask(task), 1U);
+  EXPECT_EQ(engine_->DeleteTask(task), 1U);
+  EXPECT_EQ(Read("done"), Content(5));
+}
+
+}  // namespace
+}  // namespace download

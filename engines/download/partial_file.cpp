@@ -1,0 +1,88 @@
+#include "partial_file.h"
+
+#include <utility>
+
+#include "platform/error.h"
+
+namespace download {
+
+using namespace pelmo::platform;
+
+namespace {
+
+/// Host and path. The same file may come over http and https.
+std::string WithoutSchemeAndQuery(std::string_view url) {
+  url = url.substr(0, url.find_first_of("?#"));
+  const size_t host = url.find("://");
+  return std::string(host == url.npos ? url : url.substr(host + 3));
+}
+
+PathText Beside(const PathText& place, const char* ending) {
+  return PathText::AsSpelt(place.utf8() + ending);
+}
+
+}  // namespace
+
+PartialFile::PartialFile(const std::string& place, std::string_view url)
+    : address_(WithoutSchemeAndQuery(url)),
+      place_(PathText::AsSpelt(SystemPath(place))),
+      part_(Beside(place_, ".part")),
+      tag_(Beside(place_, ".part.tag")) {}
+
+std::optional<PartialFile::Rest> PartialFile::FindRest() {
+  const std::optional<std::string> text = ReadWholeFile(tag_);
+  has_tag_ = text.has_value();
+  const std::optional<FileInfo> part = has_tag_ ? GetFileInfo(part_) : std::nullopt;
+  if (!part || part->size < 2) return std::nullopt;
+  const size_t end = text->find('\n');
+  if (end == text->npos || text->substr(end + 1) != address_) return std::nullopt;
+  return Rest{part->size, text->substr(0, end)};
+}
+
+void PartialFile::ForgetRest() {
+  if (std::exchange(has_tag_, false)) DeleteFile(tag_);
+}
+
+bool PartialFile::Begin(const std::string& tag) {
+  auto file = File::Open(part_, Access::kWrite, Share::kRead, Disposition::kCreateAlways);
+  if (!file) return false;
+  file_ = std::move(*file);
+  if (tag.empty()) {
+    ForgetRest();
+    return true;
+  }
+  has_tag_ = true;
+  auto note = File::Open(tag_, Access::kWrite, Share::kRead, Disposition::kCreateAlways);
+  return note && note->Write(tag + "\n" + address_);
+}
+
+bool PartialFile::GoOn(uint64_t size) {
+  auto file = File::Open(part_, Access::kWrite, Share::kRead, Disposition::kOpenExisting);
+  if (!file || file->Size() < size || !file->Truncate(size)) return false;
+  file_ = std::move(*file);
+  file_.Seek(size);
+  return true;
+}
+
+bool PartialFile::TakePlace() {
+  // While it is open nobody else begins anew with it.
+  if (!MoveFile(part_, place_)) return false;
+  ForgetRest();
+  if (file_.Close()) return true;
+  KeepLastError keep;
+  DeleteFile(place_);
+  return false;
+}
+
+void PartialFile::Close() {
+  if (!is_open()) return;
+  const bool is_of_use = has_tag_ && size() != 0;
+  file_ = {};
+  if (!is_of_use) Remove();
+}
+
+void PartialFile::Remove() {
+  if (DeleteFile(part_) || LastError() == kFileNotFound) ForgetRest();
+}
+
+}  // namespace download

@@ -1,0 +1,230 @@
+#include "transfer.h"
+
+#include <openssl/ssl.h>
+
+#include <algorithm>
+#include <charconv>
+
+#include "codec/url.h"
+#include "platform/authorities.h"
+#include "platform/error.h"
+#include "platform/process.h"
+#include "platform/text.h"
+
+namespace download {
+namespace {
+
+namespace platform = pelmo::platform;
+
+constexpr uint32_t kFileErrors = 10'000;  // above them: a system error of the file
+
+/// Those that the library trusts: it says so in its own settings. We lie in a folder beside it.
+X509_STORE* TrustedAuthorities() {
+  static X509_STORE* const store = [] {
+    const std::string& engine = platform::LibraryPath();
+    const std::string settings = engine.substr(0, engine.rfind('\\')) + "\\..\\orva.cfg";
+    return platform::LoadAuthorities(
+        platform::ReadIniText(settings, "service", "ca_file").value_or(""));
+  }();
+  return store;
+}
+
+CURLcode TrustAuthorities(CURL*, void* context, void*) {
+  SSL_CTX_set1_cert_store(static_cast<SSL_CTX*>(context), TrustedAuthorities());
+  return CURLE_OK;
+}
+
+int OnSocket(void*, curl_socket_t socket, curlsocktype) {
+  platform::KeepFromPrograms(socket);
+  return CURL_SOCKOPT_OK;
+}
+
+/// The server or the way to it broke off, which the next request may mend.
+bool IsInterruption(CURLcode code) {
+  return code == CURLE_PARTIAL_FILE || code == CURLE_RECV_ERROR || code == CURLE_OPERATION_TIMEDOUT;
+}
+
+/// "bytes 100-199/200" begins at 100.
+std::optional<uint64_t> FirstByte(std::string_view content_range) {
+  const size_t digits = content_range.find_first_of("0123456789");
+  if (digits == content_range.npos) return std::nullopt;
+  uint64_t first = 0;
+  std::from_chars(content_range.data() + digits, content_range.data() + content_range.size(),
+                  first);
+  return first;
+}
+
+}  // namespace
+
+Transfer::Transfer(uint32_t task, const std::string& url, const std::string& path,
+                   Allowance* common)
+    : task_(task), easy_(curl_easy_init()), common_allowance_(common), file_(path, url) {
+  if (easy_) SetOptions(pelmo::Common::CompleteUrl(url));
+}
+
+void Transfer::SetOptions(const std::string& url) {
+  constexpr long kBufferSize = 256 * 1024, kConnectSeconds = 15, kSilentSeconds = 30;
+  CURL* const easy = easy_.get();
+  curl_easy_setopt(easy, CURLOPT_PRIVATE, this);
+  curl_easy_setopt(easy, CURLOPT_URL, url.c_str());
+  curl_easy_setopt(easy, CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
+  curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https");
+  curl_easy_setopt(easy, CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
+  curl_easy_setopt(easy, CURLOPT_FOLLOWLOCATION, 1L);
+  curl_easy_setopt(easy, CURLOPT_MAXREDIRS, 20L);
+  curl_easy_setopt(easy, CURLOPT_COOKIEFILE, "");  // no file, but cookies go along with a redirect
+  curl_easy_setopt(easy, CURLOPT_FAILONERROR, 1L);
+  curl_easy_setopt(easy, CURLOPT_PROXY, "");  // else libcurl asks the environment
+  curl_easy_setopt(easy, CURLOPT_SSL_CTX_FUNCTION, TrustAuthorities);
+  for (const CURLoption store : {CURLOPT_CAINFO, CURLOPT_CAPATH}) {
+    curl_easy_setopt(easy, store, nullptr);
+  }
+  curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT, kConnectSeconds);
+  curl_easy_setopt(easy, CURLOPT_LOW_SPEED_LIMIT, 1L);
+  curl_easy_setopt(easy, CURLOPT_LOW_SPEED_TIME, kSilentSeconds);
+  curl_easy_setopt(easy, CURLOPT_BUFFERSIZE, kBufferSize);
+  curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
+  curl_easy_setopt(easy, CURLOPT_QUICK_EXIT, 1L);  // waits for no name server
+  curl_easy_setopt(easy, CURLOPT_SOCKOPTFUNCTION, OnSocket);
+  curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, OnBody);
+  curl_easy_setopt(easy, CURLOPT_WRITEDATA, this);
+  curl_easy_setopt(easy, CURLOPT_HEADERFUNCTION, OnHeader);
+  curl_easy_setopt(easy, CURLOPT_HEADERDATA, this);
+}
+
+void Transfer::Prepare() {
+  has_whole_header_ = is_paused_ = false;
+  file_error_ = 0;
+  begin_ = 0;
+  headers_.reset();
+  if (const std::optional<PartialFile::Rest> rest = file_.FindRest()) {
+    // The last byte once more: also of a file that was whole there is something to send.
+    begin_ = rest->size - 1;
+    const std::string range = "Range: bytes=" + std::to_string(begin_) + "-";
+    headers_.reset(curl_slist_append(nullptr, range.c_str()));
+    curl_slist_append(headers_.get(), ("If-Range: " + rest->tag).c_str());
+  }
+  size_ = measured_size_ = begin_;
+  curl_easy_setopt(easy(), CURLOPT_HTTPHEADER, headers_.get());
+}
+
+// libcurl takes any other answer than the size for an order to give up.
+
+size_t Transfer::OnBody(char* data, size_t, size_t size, void* user) {
+  auto& transfer = *static_cast<Transfer*>(user);
+  transfer.is_paused_ = !transfer.MayGoOn();
+  if (transfer.is_paused_) return CURL_WRITEFUNC_PAUSE;
+  return transfer.Save({data, size}) ? size : 0;
+}
+
+size_t Transfer::OnHeader(char* data, size_t, size_t size, void* transfer) {
+  const std::string_view line(data, size);
+  bool& is_whole = static_cast<Transfer*>(transfer)->has_whole_header_;
+  if (line.starts_with("HTTP/")) is_whole = false;
+  if (line == "\r\n" || line == "\n") is_whole = true;
+  return size;
+}
+
+bool Transfer::Save(std::string_view bytes) {
+  std::lock_guard lock(lock_);
+  if (is_abandoned_ || (!file_.is_open() && !OpenFile())) return false;
+  if (!Check(file_.Write(bytes))) return false;
+  size_ = file_.size();
+  allowance_.Use(bytes.size());
+  common_allowance_->Use(bytes.size());
+  return true;
+}
+
+/// Once the server has said what it sends.
+bool Transfer::OpenFile() {
+  constexpr long kPartOfFile = 206, kFirstRedirect = 300;
+  constexpr uint64_t kWorthGoingOn = 1 << 20;
+  if (status() == kPartOfFile) {
+    return begin_ != 0 && !IsRestRefused() && Check(file_.GoOn(begin_));
+  }
+  if (status() >= kFirstRedirect) return false;
+
+  begin_ = size_ = 0;
+  std::string tag = Header("ETag");
+  const bool is_strong = tag.starts_with('"');  // W/"..." may stand for other bytes as well
+  if (!is_strong || (total() != 0 && total() < kWorthGoingOn)) tag.clear();
+  return Check(file_.Begin(tag));
+}
+
+bool Transfer::Check(bool file_operation) {
+  if (!file_operation) file_error_ = kFileErrors + platform::LastError();
+  return file_operation;
+}
+
+/// Whether the server sends no end of the file that fits to ours.
+bool Transfer::IsRestRefused() const {
+  constexpr long kPartOfFile = 206, kNoSuchPart = 416;
+  return status() == kNoSuchPart ||
+         (status() == kPartOfFile && FirstByte(Header("Content-Range")) != begin_);
+}
+
+Transfer::Outcome Transfer::EndRequest(CURLcode code) {
+  std::lock_guard lock(lock_);
+  if (is_abandoned_) return {.error = CURLE_ABORTED_BY_CALLBACK};
+  if (code == CURLE_OK && !has_whole_header_) code = CURLE_WEIRD_SERVER_REPLY;
+  const bool is_whole = code == CURLE_OK && (file_.is_open() || OpenFile()) &&  // an empty one
+                        Check(file_.TakePlace());
+  file_.Close();
+  if (is_whole) return {};
+  if (file_error_ != 0) return {.error = file_error_};
+
+  if (begin_ != 0 && IsRestRefused()) {
+    file_.ForgetRest();
+    return {.goes_on = true};
+  }
+  if (IsInterruption(code) && size_ > std::max(furthest_, begin_ + 1)) {
+    furthest_ = size_;
+    return {.goes_on = true};
+  }
+  constexpr long kFirstRedirect = 300;
+  const bool is_refused =
+      code == CURLE_OK || code == CURLE_WRITE_ERROR || code == CURLE_HTTP_RETURNED_ERROR;
+  if (is_refused && status() >= kFirstRedirect) return {.error = static_cast<uint32_t>(status())};
+  if (code == CURLE_OK) code = CURLE_WEIRD_SERVER_REPLY;
+  return {.error = static_cast<uint32_t>(code)};
+}
+
+void Transfer::Abandon() {
+  std::lock_guard lock(lock_);
+  is_abandoned_ = true;
+  file_.Close();
+}
+
+void Transfer::EndPause() {
+  if (!is_paused_ || !MayGoOn()) return;
+  is_paused_ = false;  // unless what libcurl has kept uses up the allowance
+  curl_easy_pause(easy(), CURLPAUSE_CONT);
+}
+
+void Transfer::MeasureSpeed(double seconds) {
+  const uint64_t received = size_ - std::min(measured_size_, size_);
+  const double speed = static_cast<double>(received) / seconds;
+  speed_ = speed_ == 0 ? speed : (speed_ + speed) / 2;  // without its jumps
+  measured_size_ = size_;
+}
+
+uint64_t Transfer::total() const {
+  curl_off_t length = -1;
+  curl_easy_getinfo(easy(), CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
+  return length < 0 ? 0 : begin_ + static_cast<uint64_t>(length);
+}
+
+long Transfer::status() const {
+  long status = 0;
+  curl_easy_getinfo(easy(), CURLINFO_RESPONSE_CODE, &status);
+  return status;
+}
+
+std::string Transfer::Header(const char* name) const {
+  constexpr int kLastRequest = -1;
+  curl_header* header = nullptr;
+  const CURLHcode found = curl_easy_header(easy(), name, 0, CURLH_HEADER, kLastRequest, &header);
+  return found == CURLHE_OK ? header->value : "";
+}
+
+}  // namespace download

@@ -1,0 +1,91 @@
+// One download under way: the requests that it takes, and its file.
+#pragma once
+
+#include <curl/curl.h>
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "allowance.h"
+#include "partial_file.h"
+#include "platform/free_with.h"
+
+namespace download {
+
+/// Belongs to the engine's thread, but for `Abandon` and the speed of the allowance.
+class Transfer {
+ public:
+  /// `common` is the allowance of all transfers together.
+  Transfer(uint32_t task, const std::string& url, const std::string& path, Allowance* common);
+  Transfer(const Transfer&) = delete;
+  Transfer& operator=(const Transfer&) = delete;
+
+  /// Makes the next request ready, which goes on where the file ended.
+  void Prepare();
+
+  struct Outcome {
+    bool goes_on = false;  // with another request
+    uint32_t error = 0;    // as the engine reports it; 0 when the file is whole
+  };
+  /// What to make of the end of a request.
+  Outcome EndRequest(CURLcode code);
+
+  /// From any thread: nothing is written any more when it returns.
+  void Abandon();
+  bool is_abandoned() const { return is_abandoned_; }
+
+  /// Goes on after a pause that a limit of speed asked for, if it may.
+  void EndPause();
+  bool is_paused() const { return is_paused_; }
+  Allowance& allowance() { return allowance_; }
+
+  /// Takes note of what has come since the last time.
+  void MeasureSpeed(double seconds);
+  double speed() const { return speed_; }  // bytes a second
+
+  CURL* easy() const { return easy_.get(); }
+  uint32_t task() const { return task_; }
+  uint64_t size() const { return size_; }  // so far
+  uint64_t total() const;                  // 0 when the server does not tell
+
+ private:
+  using Easy = std::unique_ptr<CURL, pelmo::FreeWith<curl_easy_cleanup>>;
+  using List = std::unique_ptr<curl_slist, pelmo::FreeWith<curl_slist_free_all>>;
+
+  static size_t OnBody(char* data, size_t, size_t size, void* transfer);
+  static size_t OnHeader(char* data, size_t, size_t size, void* transfer);
+
+  void SetOptions(const std::string& url);
+  bool MayGoOn() { return allowance_.HasLeft() && common_allowance_->HasLeft(); }
+  bool Save(std::string_view bytes);
+  bool OpenFile();
+  bool Check(bool file_operation);
+  bool IsRestRefused() const;
+  long status() const;
+  std::string Header(const char* name) const;
+
+  const uint32_t task_;
+  const Easy easy_;
+  List headers_;
+  Allowance allowance_;
+  Allowance* const common_allowance_;
+  bool is_paused_ = false;
+  uint64_t begin_ = 0;  // where in the file the request's bytes begin
+  uint64_t size_ = 0;
+  uint64_t furthest_ = 0;  // that earlier requests have come
+  uint64_t measured_size_ = 0;
+  double speed_ = 0;
+  bool has_whole_header_ = false;
+  uint32_t file_error_ = 0;
+
+  std::mutex lock_;  // of what follows
+  std::atomic<bool> is_abandoned_ = false;
+  PartialFile file_;
+};
+
+}  // namespace download

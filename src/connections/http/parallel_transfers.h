@@ -1,0 +1,34 @@
+// Several transfers at once, on one thread.
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <optional>
+#include <stop_token>
+
+#include "http/transfer.h"
+#include "tasks/stop.h"
+
+namespace pelmo {
+
+class ParallelTransfers {
+ public:
+  struct Ended {
+    size_t id;
+    TransferResult result;
+  };
+
+  explicit ParallelTransfers(std::stop_token stop = LibraryStop());
+  ~ParallelTransfers();  // breaks off what is still under way
+
+  /// `id` is the caller's own; no other transfer under way may have it.
+  void Start(size_t id, const TransferRequest& request);
+  /// Waits for the next one that ends. Nothing when the stop comes first, or none is under way.
+  std::optional<Ended> Next();
+
+ private:
+  class State;
+  const std::unique_ptr<State> state_;
+};
+
+}  // namespace pelmo

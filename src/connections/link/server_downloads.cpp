@@ -1,0 +1,113 @@
+#include "link/server_downloads.h"
+
+#include <utility>
+
+#include "core/common_info.h"
+#include "link/named_pipe_mgr.h"
+#include "orva/result.h"
+
+namespace pelmo {
+
+using namespace ::orva::orva_game_protocol;
+
+namespace {
+
+bool IsStart(const GameMessage& request) { return request.cmd() == ORVA_GT_DOWNLOAD_START_REQUEST; }
+
+}  // namespace
+
+void ServerDownloads::Remember(uint32_t channel_id, const GameMessage& request) {
+  const std::string& uuid = IsStart(request) ? request.download_start_request().uuid()
+                                             : request.download_cancel_request().uuid();
+  requests_[uuid] = {channel_id, request};
+}
+
+void ServerDownloads::Refuse(uint32_t channel_id, const GameMessage& request) {
+  GameMessage answer;
+  if (IsStart(request)) {
+    answer.set_cmd(ORVA_TG_DOWNLOAD_START_RESPONSE);
+    OrvaDownloadStartResponse& response = *answer.mutable_download_start_response();
+    response.set_game_id(request.download_start_request().game_id());
+    response.set_uuid(request.download_start_request().uuid());
+    response.set_result(kFailure);
+  } else {
+    answer.set_cmd(ORVA_TG_DOWNLOAD_CANCEL_RESPONSE);
+    OrvaDownloadCancelResonse& response = *answer.mutable_download_cancel_response();
+    response.set_game_id(request.download_cancel_request().game_id());
+    response.set_uuid(request.download_cancel_request().uuid());
+    response.set_task_id(request.download_cancel_request().task_id());
+    response.set_result(kFailure);
+  }
+  NamedPipeMgr::Instance().SendToOne(channel_id, answer);
+}
+
+void ServerDownloads::OnPlatformPackage(const GameMessage& package) {
+  switch (package.cmd()) {
+    case ORVA_TG_DOWNLOAD_START_RESPONSE:
+      return OnAnswer(package.download_start_response().uuid(), package);
+    case ORVA_TG_DOWNLOAD_CANCEL_RESPONSE:
+      return OnAnswer(package.download_cancel_response().uuid(), package);
+    case ORVA_TG_DOWNLOAD_PROGRESS:
+      return OnNotice(package.download_progress().task_id(), package);
+    case ORVA_TG_DOWNLOAD_RESULT:
+      OnNotice(package.download_result().task_id(), package);
+      tasks_.erase(package.download_result().task_id());
+      return;
+    default:
+      return;
+  }
+}
+
+void ServerDownloads::OnAnswer(const std::string& uuid, const GameMessage& answer) {
+  const auto request = requests_.extract(uuid);
+  if (!request) return;
+  const uint32_t channel_id = request.mapped().channel_id;
+  const OrvaDownloadStartResponse& start = answer.download_start_response();
+  const OrvaDownloadCancelResonse& cancel = answer.download_cancel_response();
+  if (start.has_task_id()) tasks_[start.task_id()] = {channel_id, start};
+  if (cancel.has_task_id() && cancel.result() == kSuccess) tasks_.erase(cancel.task_id());
+  NamedPipeMgr::Instance().SendToOne(channel_id, answer);
+}
+
+void ServerDownloads::OnNotice(uint32_t task_id, const GameMessage& notice) const {
+  const auto task = tasks_.find(task_id);
+  if (task != tasks_.end()) NamedPipeMgr::Instance().SendToOne(task->second.channel_id, notice);
+}
+
+void ServerDownloads::OnPlatformGone() {
+  for (const auto& [uuid, request] : std::exchange(requests_, {})) {
+    Refuse(request.channel_id, request.package);
+  }
+  for (const auto& [task_id, task] : std::exchange(tasks_, {})) {
+    GameMessage notice;
+    notice.set_cmd(ORVA_TG_DOWNLOAD_RESULT);
+    OrvaDownloadResult& result = *notice.mutable_download_result();
+    result.set_game_id(task.start.game_id());
+    result.set_task_id(task_id);
+    result.set_result(kFailure);
+    result.set_remote_url(task.start.remote_url());
+    result.set_local_path(task.start.local_path());
+    result.set_downloaded_bytes(0);
+    result.set_total_bytes(0);
+    NamedPipeMgr::Instance().SendToOne(task.channel_id, notice);
+  }
+}
+
+/// Its downloads end as well: the next server may want the same files.
+void ServerDownloads::OnServerGone(uint32_t channel_id) {
+  std::erase_if(requests_,
+                [&](const auto& entry) { return entry.second.channel_id == channel_id; });
+  std::erase_if(tasks_, [&](const auto& entry) {
+    if (entry.second.channel_id != channel_id) return false;
+    GameMessage package;
+    package.set_cmd(ORVA_GT_DOWNLOAD_CANCEL_REQUEST);
+    OrvaDownloadCancelRequest& cancel = *package.mutable_download_cancel_request();
+    cancel.set_game_id(entry.second.start.game_id());
+    cancel.set_uuid(entry.second.start.uuid());
+    cancel.set_task_id(entry.first);
+    NamedPipeMgr::Instance().SendToGame(CurrentGame(), package);
+    return true;
+  });
+}
+
+}  // namespace pelmo
