@@ -248,6 +248,18 @@ struct OrvaSpaceWorkDescriptor {
   OrvaArray<OrvaSpaceWorkVoteDetail> vote_details;
 };
 
+/// A version that the servers still have. Times are seconds since 1970.
+struct SpaceWorkVersionInfo {
+  OrvaSpaceWorkID sw_id = 0;
+  std::uint64_t file_size = 0;
+  std::uint32_t version_id = 0;
+  std::uint32_t last_update_time = 0;
+  std::uint32_t game_launched_time = 0;
+  OrvaBaseString version;
+  OrvaBaseString bucket_name;
+  OrvaBaseString computer_name;  // who uploaded it
+};
+
 struct AsyncQuerySpaceWorksResult : OrvaEvent<kAsyncQuerySpaceWorksResult> {
   OrvaArray<OrvaSpaceWorkDescriptor> descriptors;
   std::uint32_t total = 0;  // that the servers know, beyond those that were asked for

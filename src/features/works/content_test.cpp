@@ -141,6 +141,7 @@ class Replacement : public Content {
   ContentDescription Fetch() {
     Write(paths_.temp.content_dir, new_);
     ContentDescription description = Describe(paths_.temp.content_dir, "2");
+    for (auto& [path, entry] : description.files) entry.write_time = 0;  // it comes from elsewhere
     different_.clear();
     CheckLocalContent(description.files, paths_.formal.content_dir, &different_);
     return description;

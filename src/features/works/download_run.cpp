@@ -1,1 +1,272 @@
 #include "works/download_run.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "base/common.h"
+#include "base/log.h"
+#include "codec/json.h"
+#include "core/sdk_global.h"
+#include "core/unnamed_results.h"
+#include "http/http_client.h"
+#include "works/local_content.h"
+#include "works/space_work.h"
+
+namespace pelmo {
+namespace {
+
+constexpr size_t kLongestPath = 260;
+constexpr uint64_t kSmallFile = 1'048'576;  // below it, the service fetches a file in one piece
+
+std::string WithSlash(std::string url) {
+  if (!url.empty() && url.back() != '/') url += '/';
+  return url;
+}
+
+}  // namespace
+
+DownloadRun::DownloadRun(SyncStart start)
+    : SyncRun(std::move(start)),
+      pipe_(OrvaSDKGlobal::Instance().GetOrvaSDKType() == kPlatformSide
+                ? 0
+                : NamedPipeMgr::Instance().GetOwnPipeId()),
+      is_save_(work_->type() == kOrvaSpaceWorkTypeGameSave) {}
+
+void DownloadRun::Run() {
+  Source source;
+  if (Refresh() && FindSource(&source) && FetchDescription(source) && LookWhatDiffers() &&
+      RequestFiles(source)) {
+    GoOn(requests_.Close());
+  }
+}
+
+bool DownloadRun::Fail(OrvaResult result, SpaceWorkProcessErrorCode step) {
+  InnerComplete({.result = result, .step = step});
+  return false;
+}
+
+bool DownloadRun::Proceeds() {
+  if (HasEnded()) return Fail(kFailure);
+  return !cancel_requested_ || Fail(kErrorUserSpaceUserCancelSync);
+}
+
+bool DownloadRun::Refresh() {
+  ORVA_LOG(kTrace, "[SpaceWork][UpdateBeforeDownload]called");
+  UpdateMetaInternalOptions options;
+  options.with_detail = options.query_item = true;
+  SpaceWorkProcessErrorCode step = kStepNone;
+  if (work_->UpdateMetadataTask(caller_, "", options, &qos_, &step) != kSuccess) {
+    ORVA_LOG(kError, "[SpaceWork][UpdateBeforeDownload]update failed or download url is empty \n{}",
+             work_->GetItem().ShortDebugString());
+    return Fail(kErrorUserSpaceGetWorkDetailFailed, step);
+  }
+  paths_ = work_->GetPaths();
+  if (paths_.temp.desc_file.size() >= kLongestPath) {
+    ORVA_LOG(kError, "[SpaceWork][DownloadThreadProc]desc file path too long");
+    return Fail(kErrorUserSpaceFilePathTooLong);
+  }
+  return Proceeds();
+}
+
+/// Ends the run, too, when the version that is wanted is installed already.
+bool DownloadRun::FindSource(Source* source) {
+  const auto item = work_->GetItem();
+  source->version_id = item.version_id();
+  std::string bucket = item.bucket_name();
+  SpaceWorkVersionInfo history;
+  is_history_ = work_->GetDownloadHistoryVersion(&history);
+  if (is_history_) {
+    source->version_id = history.version_id;
+    bucket = history.bucket_name.text();
+  } else {
+    ContentDescription installed;
+    if (ParseDescriptionJsonFile(paths_.formal.desc_file, &installed) &&
+        installed.internal_version == static_cast<int32_t>(item.version_id()) &&
+        QuickCheckFormalContent(installed, paths_.formal)) {
+      InnerComplete({});
+      return false;
+    }
+  }
+  if (OrvaSDKGlobal::Instance().IsPlatformOffline()) return Fail(kPlatformOfflineResult);
+
+  const auto ticket = GetTicket(caller_, work_->GetSpaceWorkID(), bucket, SignType::kRead);
+  if (!ticket) {
+    ORVA_LOG(kError, "[SpaceWork][DownloadThreadProc]get ticket failed");
+    return Fail(kErrorUserSpaceGetWorkDetailFailed, kStepReadTicket);
+  }
+  source->base_url = WithSlash(bucket.empty() ? item.download_url() : ticket->url);
+  source->sign = ticket->sign;
+  return Proceeds();
+}
+
+bool DownloadRun::FetchDescription(const Source& source) {
+  ORVA_LOG(kTrace, "[SpaceWork][DownloadDescFile]called");
+  qos_.desc_url = GetDescDownloadUrl(source.base_url, source.version_id);
+  if (qos_.desc_url.empty()) {
+    return Fail(kErrorUserSpaceGetWorkDetailFailed, kStepDescriptionAddress);
+  }
+  HttpClientResponse response;
+  if (!OrvaHttpClient::Instance().PerformHttpRequest(
+          {.type = HttpClientRequest::kGet,
+           .url = fmt::format("{}?sign={}", qos_.desc_url, source.sign),
+           .connect_timeout = 10},
+          &response)) {
+    qos_.failed_url = qos_.desc_url;
+    qos_.call_error = static_cast<uint32_t>(response.code);
+    return Fail(kErrorUserSpaceDescFileInvalid, kStepDescriptionFetch);
+  }
+  Json::Value value;
+  std::string error;
+  if (!ParseJsonString(response.body, &value, &error)) {
+    ORVA_LOG(kError, "[SpaceWork][DownloadDescFile]parse desc file {} failed:{}",
+             paths_.temp.desc_file, error);
+    return Fail(kErrorUserSpaceDescFileInvalid, kStepDescriptionNoJson);
+  }
+  if (!value.isObject() || !ParseDescFromJson(value, &download_desc_)) {
+    ORVA_LOG(kError, "[SpaceWork][DownloadDescFile]parse desc file {} failed",
+             paths_.temp.desc_file);
+    return Fail(kErrorUserSpaceDescFileInvalid, kStepDescriptionInvalid);
+  }
+  if (is_history_) download_desc_.is_history_version = true;
+  if (download_desc_.internal_version == -1 || is_history_) {
+    download_desc_.internal_version = static_cast<int32_t>(work_->GetItem().version_id());
+  }
+
+  // Files of the same version that a killed run has left there need not be fetched again.
+  const std::string text = DescToText(download_desc_);
+  if (Common::ReadFileToString(paths_.temp.desc_file) != text) RemoveDir(paths_.temp.folder);
+  if (!Common::CreateDirectoryRecursively(paths_.temp.folder) ||
+      !platform::ReplaceFile(paths_.temp.desc_file, text)) {
+    ORVA_LOG(kError, "[SpaceWork][DownloadDescFile]WriteFile file {} failed with {}",
+             paths_.temp.desc_file, platform::LastError());
+    return Fail(kErrorUserSpaceDescFileInvalid, kStepDescriptionInvalid);
+  }
+  return Proceeds();
+}
+
+/// All files are there; only the description may have to follow.
+void DownloadRun::InstallDescription() {
+  if ((!is_save_ || is_history_) && !CleanInvalidFormalFiles(paths_.formal, download_desc_)) {
+    Fail(kErrorUserSpaceReplaceOldFileFailed);
+    return;
+  }
+  RewriteFormalContent(paths_.formal, download_desc_);
+  InnerComplete({});
+}
+
+bool DownloadRun::LookWhatDiffers() {
+  ORVA_LOG(kTrace, "[SpaceWork][DownloadContent]called");
+  const bool is_current =
+      CheckLocalContent(download_desc_.files, paths_.formal.content_dir, &replace_files_);
+  const std::string& preview = paths_.formal.preview_file;
+  replace_preview_ = !preview.empty() && !Common::FileExists(preview);
+  if (!Proceeds()) return false;
+  if (is_current && !replace_preview_) {
+    InstallDescription();
+    return false;
+  }
+  const size_t longest = download_desc_.longest_file_path.size() + paths_.formal.content_dir.size();
+  if (std::max(longest, preview.size()) >= kLongestPath) {
+    ORVA_LOG(kError, "[SpaceWork][DownloadContent]path to long");
+    return Fail(kErrorUserSpaceFilePathTooLong);
+  }
+  return true;
+}
+
+bool DownloadRun::RequestFile(const Source& source, const ContentFileEntry& entry) {
+  const platform::PathText path = ContentPath(paths_.temp.content_dir, entry.file_path);
+  if (CheckLocalContent({{entry.file_path, entry}}, paths_.temp.content_dir)) return true;
+  if (entry.is_empty) {
+    return (Common::CreateParentFolder(path) && platform::ReplaceFile(path, "")) ||
+           ORVA_FAIL(false, "[SpaceWork][DownloadFiles]create empty file {} failed with {}",
+                     path.utf8(), platform::LastError());
+  }
+  std::string name = EscapePercent(entry.file_path);
+  Common::ReplaceAll(&name, "?", "%3F");  // the signature follows the first one
+  const std::string url = source.base_url + download_desc_.root_dir + name;
+  return StartDownload(url + "?sign=" + source.sign, path.utf8(),
+                       entry.file_size < kSmallFile ? 1 : 0) ||
+         ORVA_FAIL(false, "[SpaceWork][DownloadFiles]can not start download {} to {}", url,
+                   path.utf8());
+}
+
+bool DownloadRun::RequestFiles(const Source& source) {
+  const std::string preview_url = work_->GetItem().preview_url();
+  bool all_requested = true;
+  for (const auto& [path, entry] : replace_files_) {
+    std::lock_guard lock(step_lock_);
+    if (asks_no_more_) break;
+    all_requested = RequestFile(source, entry) && all_requested;
+  }
+  if (replace_preview_ && !preview_url.empty()) {
+    std::lock_guard lock(step_lock_);
+    if (!asks_no_more_ && !StartDownload(preview_url, paths_.temp.preview_file, 1)) {
+      ORVA_LOG(kError, "[SpaceWork][DownloadPreview]can not start download {} to {}", preview_url,
+               paths_.temp.preview_file);
+      all_requested = false;
+    }
+  }
+  if (!all_requested) Abort();
+  return all_requested && Proceeds();
+}
+
+/// On a worker, when all files are there.
+void DownloadRun::Replace() {
+  if (!Proceeds()) return;
+  is_replacing_ = true;
+  ORVA_LOG(kTrace, "[SpaceWork][CheckDownloadContent]called");
+  if (!CheckLocalContent(replace_files_, paths_.temp.content_dir)) {
+    ORVA_LOG(kError, "[SpaceWork][CheckDownloadContent]download file invalid");
+    Fail(kErrorUserSpaceDownloadError, kStepFilesDiffer);
+    return;
+  }
+  const ContentReplacement replacement{paths_, download_desc_, replace_files_, replace_preview_};
+  RestoreStatus status = kNoRestore;
+  bool replaced = false;
+  if (is_save_) {
+    status = ReplaceStrictly(replacement, &replaced);
+  } else {
+    replaced = ReplaceNormally(replacement);
+  }
+  if (replaced) return InnerComplete({});
+  ORVA_LOG(kError, "[SpaceWork][CheckDownloadContent]replace failed");
+  InnerComplete({.result = kErrorUserSpaceReplaceOldFileFailed, .restore_status = status});
+}
+
+OrvaResult DownloadRun::Cancel() {
+  if (is_save_ && !is_replacing_) cancel_requested_ = true;  // it must not replace anything now
+  if (requests_.GetRunningTasks().empty()) {
+    return cancel_requested_ ? kSuccess
+                             : ORVA_FAIL(kErrorUserSpaceNoSyncingNow,
+                                         "[SpaceWork][CancelSync]no sync working now");
+  }
+  if (!CancelTasks()) return ORVA_FAIL(kFailure, "[SpaceWork][CancelSync]cancel failed");
+  InnerComplete({.result = kErrorUserSpaceUserCancelSync});
+  ORVA_LOG(kTrace, "[SpaceWork][CancelSync]cancel success");
+  return kSuccess;
+}
+
+void DownloadRun::Release() {
+  if (is_replacing_) return;  // it ends whole
+  CancelTasks();
+  if (requests_.HasFinishedFiles()) {
+    Fail(kErrorUserSpaceDownloadError, kStepReleased);
+  } else {
+    EndSilently();
+  }
+}
+
+OrvaSpaceWorkSyncProgress DownloadRun::GetProgress() const {
+  const uint64_t total = work_->GetItem().file_size();
+  const uint64_t finished = std::min(requests_.ReceivedBytes(), total);
+  return {.finished_bytes = finished,
+          .total_bytes = total,
+          .progress = total == 0 ? 0.0f
+                                 : static_cast<float>(static_cast<double>(finished) /
+                                                      static_cast<double>(total)),
+          .state = kOrvaSpaceWorkSyncStateDownloading};
+}
+
+}  // namespace pelmo

@@ -6,9 +6,10 @@
 // one. The run hears only the way that it has asked.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
-#include <optional>
+#include <mutex>
 #include <string>
 
 #include "link/named_pipe_mgr.h"
@@ -20,7 +21,7 @@ namespace pelmo {
 
 class DownloadRun final : public SyncRun, public INamedPipeListener {
  public:
-  explicit DownloadRun(SyncStart start) : SyncRun(std::move(start)) {}
+  explicit DownloadRun(SyncStart start);
 
   OrvaResult Cancel() override;
   void Release() override;
@@ -31,13 +32,52 @@ class DownloadRun final : public SyncRun, public INamedPipeListener {
   void OnPipeEnded(uint32_t pipe_id) override;
 
  private:
+  /// Where the version lies in the cloud.
+  struct Source {
+    std::string base_url;
+    std::string sign;
+    uint32_t version_id = 0;
+  };
+
   void Run() override;
 
+  // The steps. Each ends the run itself when there is nothing more to do, and is false then.
+  bool Proceeds();
+  bool Refresh();
+  bool FindSource(Source* source);
+  bool FetchDescription(const Source& source);
+  bool LookWhatDiffers();
+  bool RequestFiles(const Source& source);
+  void Replace();
+
+  bool Fail(OrvaResult result, SpaceWorkProcessErrorCode step = kStepNone);
+  void InstallDescription();
+  bool RequestFile(const Source& source, const ContentFileEntry& entry);
+
+  // What the download service is told.
+  bool StartDownload(const std::string& url, const std::string& path, uint32_t download_type);
+  bool CancelDownload(uint32_t task);
+  bool Send(const GameMessage& request);
+
+  void OnStarted(const GameMessage& package);
+  void OnResult(const GameMessage& package);
+  void GoOn(FileRequests::State state);
+  void Abort();
+  /// Nothing is asked for any more, and nothing written. False when somebody could not be told.
+  bool CancelTasks();
+
+  const uint32_t pipe_;  // 0: the service of this process
+  const bool is_save_;
   WorkPaths paths_;
+  bool is_history_ = false;
   ContentDescription download_desc_;
   ContentFiles replace_files_;  // that differ from the installed ones
   bool replace_preview_ = false;
   FileRequests requests_;
+  std::mutex step_lock_;  // held while a file is asked for
+  bool asks_no_more_ = false;
+  std::atomic<bool> cancel_requested_ = false;
+  std::atomic<bool> is_replacing_ = false;
 };
 
 /// Works of type mod are installed by the platform's client.

@@ -6,6 +6,7 @@
 #include "base/common.h"
 #include "base/log.h"
 #include "platform/error.h"
+#include "works/content_scan.h"
 #include "works/local_content.h"
 
 namespace pelmo {
@@ -65,6 +66,8 @@ void SetTimesOfFiles(const ContentDescription& description, const SpaceWorkLocal
   const auto info = platform::GetFileInfo(desc_file);
   if (!info) return;
   for (const auto& [path, entry] : description.files) {
+    // What a game has written meanwhile has to show as changed.
+    if (entry.write_time != 0 && !IsStillSameFile(entry)) continue;
     const platform::PathText file = ContentPath(formal.content_dir, path);
     if (Common::FileExists(file) && !platform::SetFileWriteTime(file, info->write_time)) {
       ORVA_LOG(kTrace, "[SpaceWork][RewriteFormalContent]SetFileTime failed {}",

@@ -77,6 +77,7 @@ bool QuickCheckFormalContent(const ContentDescription& installed,
     ORVA_LOG(kTrace, "[SpaceWork][QuickCheckFormalContent]no formal desc");
     return false;
   }
+  if (installed.is_history_version || installed.files.empty()) return false;
   const auto desc = platform::GetFileInfo(formal.desc_file);
   if (!desc) {
     ORVA_LOG(kTrace, "[SpaceWork][QuickCheckFormalContent]no desc attr");
@@ -85,6 +86,7 @@ bool QuickCheckFormalContent(const ContentDescription& installed,
   for (const auto& [path, entry] : installed.files) {
     if (!IsInstalled(entry, formal.content_dir, desc->write_time)) return false;
   }
+  if (!formal.preview_file.empty() && !Common::FileExists(formal.preview_file)) return false;
   ORVA_LOG(kTrace, "[SpaceWork][QuickCheckFormalContent]done");
   return true;
 }

@@ -16,7 +16,8 @@ namespace pelmo {
 bool CheckLocalContent(const ContentFiles& files, const std::string& folder,
                        ContentFiles* different = nullptr);
 
-/// Compares sizes and times, as `RewriteFormalContent` has left them. Reads no file's content.
+/// Compares sizes and times, as `RewriteFormalContent` has left them. Reads no file's content. A
+/// historic version is never the one that is wanted.
 bool QuickCheckFormalContent(const ContentDescription& installed,
                              const SpaceWorkLocalPaths& formal);
 

@@ -45,18 +45,6 @@ struct SpaceWorkRecord {
   OrvaArray<OrvaSpaceWorkVoteDetail> vote_details;
 };
 
-/// A version that the servers still have.
-struct SpaceWorkVersionInfo {
-  OrvaSpaceWorkID sw_id = 0;
-  uint64_t file_size = 0;
-  uint32_t version_id = 0;
-  uint32_t last_update_time = 0;
-  uint32_t game_launched_time = 0;
-  OrvaBaseString version;
-  OrvaBaseString bucket_name;
-  OrvaBaseString computer_name;
-};
-
 /// What a refresh still has to ask for.
 struct UpdateMetaInternalOptions : UpdateMetadataOptions {
   bool query_item = false;
@@ -200,6 +188,11 @@ class SpaceWork final : public IOrvaSpaceWork, public std::enable_shared_from_th
   template <class Change>
   OrvaResult Edit(ChangeMark mark, const Change& change);
   void EndSync();
+  OrvaResult StartUpload(WorkCaller caller, const OrvaBaseString& user_data);
+  OrvaResult StartDownload(WorkCaller caller, const OrvaBaseString& user_data);
+  /// False while another run is under way, of whatever object or process.
+  template <class Run, class... Parts>
+  bool BeginRun(WorkCaller caller, const OrvaBaseString& user_data, Parts&&... parts);
 
   const OrvaID orva_id_;
   const OrvaGameID game_id_;
@@ -214,6 +207,7 @@ class SpaceWork final : public IOrvaSpaceWork, public std::enable_shared_from_th
   Guarded<UpdateMetadataOptions> update_options_;
   Guarded<std::string> fixed_content_dir_;  // empty, or with a separator at its end
   Guarded<std::optional<SpaceWorkVersionInfo>> history_version_;
+  std::mutex start_lock_;  // of those who begin a run
   Guarded<SyncStatus> sync_;
   InstalledVersion installed_;
   std::atomic<uint32_t> sync_flag_ = 0;

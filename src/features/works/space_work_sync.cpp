@@ -1,16 +1,168 @@
+// How synchronisations of a work begin, and what is seen of them.
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <utility>
+
+#include "base/log.h"
+#include "core/sdk_global.h"
+#include "core/unnamed_results.h"
+#include "tasks/task.h"
+#include "works/download_run.h"
 #include "works/space_work.h"
+#include "works/upload_run.h"
+#include "works/work_records.h"
 
 namespace pelmo {
+namespace {
 
-OrvaResult SpaceWork::StartSync(const OrvaBaseString& /*user_data*/) { return kErrorUnimplemented; }
-
-OrvaResult SpaceWork::GetSyncProgress(OrvaSpaceWorkSyncProgress* /*progress*/) {
-  return kErrorUnimplemented;
+/// Uploads keep a worker to their end, and others need some too: so they take turns, on two queues
+/// and one for saves.
+void PostUpload(bool is_save, Task task) {
+  static std::atomic<uint32_t> next = 0;
+  static const std::array<uint32_t, 3> queues = {
+      PostQueuedAsyncTask(0, [] {}), PostQueuedAsyncTask(0, [] {}), PostQueuedAsyncTask(0, [] {})};
+  PostQueuedAsyncTask(queues[is_save ? 2 : next++ % 2], std::move(task));
 }
 
-OrvaResult SpaceWork::CancelSync() { return kErrorUnimplemented; }
+OrvaResult Refuse(OrvaResult result, const char* reason) {
+  ORVA_LOG(kError, "[SpaceWork][StartSync]{}", reason);
+  ReportRefusedSync(result);
+  return result;
+}
 
-/// Ends what runs for the work.
-void SpaceWork::EndSync() {}
+}  // namespace
+
+OrvaResult SpaceWork::StartSync(const OrvaBaseString& user_data) {
+  ORVA_LOG(kTrace, "[SpaceWork][StartSync]called");
+  WorkCaller caller = WorkCaller::Now(orva_id_, game_id_);
+  if (IsStopping() || !caller.IsSignedIn()) return kFailure;
+  std::lock_guard lock(start_lock_);
+  const bool has_changes =
+      edits_.With([](const SpaceWorkEdits& edits) { return !edits.marks.empty(); });
+  return has_changes ? StartUpload(std::move(caller), user_data)
+                     : StartDownload(std::move(caller), user_data);
+}
+
+template <class Run, class... Parts>
+bool SpaceWork::BeginRun(WorkCaller caller, const OrvaBaseString& user_data, Parts&&... parts) {
+  const OrvaSpaceWorkID id = GetSpaceWorkID();
+  if (sync_.With([](const SyncStatus& status) { return status.run != nullptr; })) return false;
+  SyncStart start{
+      .work = shared_from_this(), .caller = std::move(caller), .user_data = user_data.text()};
+  if (id != 0) {
+    const WorkPaths paths = GetPaths();
+    start.claim = WorkClaim::Take(id, paths.folder);
+    if (!start.claim) return false;
+  }
+  auto run = std::make_shared<Run>(std::move(start), std::forward<Parts>(parts)()...);
+  sync_.With([&](SyncStatus& status) { status.run = run; });
+  NoteProgress();
+  if constexpr (std::is_same_v<Run, UploadRun>) {
+    PostUpload(type_ == kOrvaSpaceWorkTypeGameSave, [run] { run->Execute(); });
+  } else {
+    PostAsyncTask([run] { run->Execute(); });
+  }
+  return true;
+}
+
+OrvaResult SpaceWork::StartUpload(WorkCaller caller, const OrvaBaseString& user_data) {
+  if (OrvaSDKGlobal::Instance().IsPlatformOffline()) {
+    ORVA_LOG(kTrace, "[SpaceWork][StartSync]upload in offline");
+    return kPlatformOfflineResult;
+  }
+  const bool lacks_version = edits_.With([&](const SpaceWorkEdits& edits) {
+    return (GetSpaceWorkID() == 0 || edits.Has(ChangeMark::kContent)) &&
+           !edits.Has(ChangeMark::kVersion);
+  });
+  if (lacks_version) return Refuse(kErrorUserSpaceNoVersionField, "No version set");
+  const auto take_edits = [this] { return edits_.With([](auto& edits) { return edits.Take(); }); };
+  return BeginRun<UploadRun>(std::move(caller), user_data, take_edits)
+             ? kSuccess
+             : Refuse(kErrorUserSpaceSpaceWorkAlreadySyncing, "sync hasn't completed");
+}
+
+OrvaResult SpaceWork::StartDownload(WorkCaller caller, const OrvaBaseString& user_data) {
+  const OrvaSpaceWorkID id = GetSpaceWorkID();
+  if (id == 0) return ORVA_FAIL(kErrorUserSpaceSpaceWorkIDInvalid, "[SpaceWork][StartSync]no id");
+  if (!GetItem().has_sw_id()) {  // a list of works may have told what it is
+    if (const SpaceWorkMetaPtr meta = GetMetadataCache({.with_detail = false}, orva_id_, id)) {
+      LoadItem(meta->item);
+    }
+  }
+  if (type_ == kOrvaSpaceWorkTypeMod) return SyncForDownload(caller, id);
+  return BeginRun<DownloadRun>(std::move(caller), user_data)
+             ? kSuccess
+             : Refuse(kErrorUserSpaceSpaceWorkAlreadySyncing, "sync hasn't completed");
+}
+
+OrvaResult SpaceWork::GetSyncProgress(OrvaSpaceWorkSyncProgress* progress) {
+  ORVA_LOG(kTrace, "[SpaceWork][GetSyncProgress]called");
+  if (progress == nullptr) {
+    return ORVA_FAIL(kErrorInvalidParam, "[SpaceWork][GetSyncProgress]input is NULL");
+  }
+  const SyncStatus status = sync_.Get();
+  if (status.run) {
+    *progress = status.run->GetProgress();
+  } else {
+    const uint64_t size = GetItem().file_size();
+    *progress = {.finished_bytes = status.last_succeeded ? size : 0,
+                 .total_bytes = size,
+                 .progress = status.last_succeeded ? 1.0f : 0.0f};
+  }
+  ORVA_LOG(kTrace, "[SpaceWork][GetSyncProgress]{}/{}, state={}", progress->finished_bytes,
+           progress->total_bytes, static_cast<int32_t>(progress->state));
+  return kSuccess;
+}
+
+OrvaResult SpaceWork::CancelSync() {
+  ORVA_LOG(kTrace, "[SpaceWork][CancelSync]called");
+  const SyncStatus status = sync_.Get();
+  return status.run
+             ? status.run->Cancel()
+             : ORVA_FAIL(kErrorUserSpaceNoSyncingNow, "[SpaceWork][CancelSync]no sync working now");
+}
+
+void SpaceWork::EndSync() {
+  if (IsStopping()) return;  // all runs end by themselves
+  if (const SyncStatus status = sync_.Get(); status.run) status.run->Release();
+}
+
+void SpaceWork::OnSyncEnded(const SyncRun& run, bool succeeded) {
+  std::shared_ptr<SyncRun> ended;  // goes without the lock
+  sync_.With([&](SyncStatus& status) {
+    if (status.run.get() != &run) return;
+    ended = std::move(status.run);
+    status.run = nullptr;
+    status.last_succeeded = succeeded;
+  });
+}
+
+bool SpaceWork::SetDownloadHistoryVersion(const SpaceWorkVersionInfo& version) {
+  ORVA_LOG(kTrace, "[SpaceWork][SetDownloadHistoryVersion]called");
+  ORVA_LOG(kTrace,
+           "[SpaceWork][SetDownloadHistoryVersion]uint64_t sw_id = {};version_id = {};version_str "
+           "= {};file_size = {};last_update_time = {};bucket_name = {}computer_name = "
+           "{}game_launched_time = {}",
+           version.sw_id, version.version_id, version.version.text(), version.file_size,
+           version.last_update_time, version.bucket_name.text(), version.computer_name.text(),
+           version.game_launched_time);
+  if (version.sw_id == 0) {
+    return ORVA_FAIL(false, "[SpaceWork][SetDownloadHistoryVersion]sw_id = 0");
+  }
+  if (version.sw_id != GetSpaceWorkID()) {
+    return ORVA_FAIL(false, "[SpaceWork][SetDownloadHistoryVersion]sw_id != current spacework id");
+  }
+  history_version_.Set(version);
+  return true;
+}
+
+bool SpaceWork::GetDownloadHistoryVersion(SpaceWorkVersionInfo* version) const {
+  const auto chosen = history_version_.Get();
+  if (chosen && version != nullptr) *version = *chosen;
+  return chosen.has_value();
+}
+
+void SpaceWork::ResetDownloadHistoryVersion() { history_version_.Set(std::nullopt); }
 
 }  // namespace pelmo

@@ -11,6 +11,7 @@
 #include <memory>
 #include <string>
 
+#include "tasks/stop.h"
 #include "works/installed_content.h"
 #include "works/sync_qos.h"
 #include "works/work_caller.h"
@@ -54,10 +55,10 @@ class SyncRun : public std::enable_shared_from_this<SyncRun> {
   /// work is free for the next run, the quality is reported, and the event is fired. Not to be
   /// called under a lock.
   void InnerComplete(const SyncOutcome& outcome);
-  /// The same without report and event.
+  /// The same without report and event, for a work that nobody wants any more.
   void EndSilently();
-  /// What still runs for an ended run has to stop.
-  bool HasEnded() const { return has_ended_; }
+  /// What still runs for an ended run has to stop. Once the library stops, all have ended.
+  bool HasEnded() const { return has_ended_ || IsStopping(); }
 
   const std::shared_ptr<SpaceWork> work_;
   const WorkCaller caller_;
@@ -65,6 +66,10 @@ class SyncRun : public std::enable_shared_from_this<SyncRun> {
   SpaceWorkDownloadQos qos_;
 
  private:
+  /// False when somebody has ended the run already.
+  bool End(const SyncOutcome& outcome);
+  void FireResult(const SyncOutcome& outcome) const;
+
   const std::string user_data_;
   const int64_t start_;  // nanoseconds of the monotonic clock
   std::atomic<bool> has_ended_ = false;

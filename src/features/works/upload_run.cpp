@@ -1,1 +1,217 @@
 #include "works/upload_run.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/log.h"
+#include "core/common_info.h"
+#include "works/results.h"
+#include "works/space_work.h"
+#include "works/work_records.h"
+
+namespace pelmo {
+
+using ::orva::SpaceWorkItem;
+
+UploadRun::UploadRun(SyncStart start, SpaceWorkEdits edits)
+    : SyncRun(std::move(start)),
+      edits_(std::move(edits)),
+      on_library_stop_(LibraryStop(), [this] { stop_.request_stop(); }) {}
+
+void UploadRun::Run() {
+  if (has_begun_.exchange(true)) return;  // cancelled before its turn
+  if (Prepare() && GetTickets() && (!HasContent() || UploadNewVersionFiles()) && Proceeds() &&
+      UploadPreviews() && Proceeds() && SendRecord()) {
+    Finish();
+  }
+}
+
+bool UploadRun::Fail(OrvaResult result, SpaceWorkProcessErrorCode step) {
+  InnerComplete({.result = result != kSuccess ? result : kFailure, .step = step});
+  return false;
+}
+
+bool UploadRun::Proceeds() {
+  return !stop_.stop_requested() || Fail(kErrorUserSpaceUserCancelSync);
+}
+
+OrvaResult UploadRun::Cancel() {
+  stop_.request_stop();
+  ORVA_LOG(kTrace, "[SpaceWork][CancelSync]cancel upload");
+  if (!has_begun_.exchange(true)) Fail(kErrorUserSpaceUserCancelSync);
+  return kSuccess;
+}
+
+OrvaSpaceWorkSyncProgress UploadRun::GetProgress() const {
+  const uint64_t total = total_bytes_;
+  const uint64_t finished = std::min<uint64_t>(stored_bytes_ + current_bytes_, total);
+  return {.finished_bytes = finished,
+          .total_bytes = total,
+          .progress = total == 0 ? 0.0f
+                                 : static_cast<float>(static_cast<double>(finished) /
+                                                      static_cast<double>(total)),
+          .state = kOrvaSpaceWorkSyncStateUploading};
+}
+
+bool UploadRun::Prepare() {
+  auto bucket = GetRecommendedBucket(caller_);
+  if (!bucket) {
+    ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]GetRecommendedBucket failed");
+    return Fail(kErrorUserSpaceGetWorkDetailFailed, kStepBucket);
+  }
+  context_.recommended_bucket = *std::move(bucket);
+  if (HasContent() && !edits_.Has(ChangeMark::kVersion)) {
+    ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]hasn't set version when modified the content");
+    return Fail(kErrorUserSpaceNoVersionForContent);
+  }
+  is_new_ = work_->GetSpaceWorkID() == 0;
+  return is_new_ ? Create() : FetchRecord() && CheckPermission() && CheckReview();
+}
+
+bool UploadRun::Create() {
+  constexpr std::string_view kName = "[SpaceWork][UploadThreadProc]CreateSpaceWork";
+  const EnumOrvaSpaceWorkType type = work_->type();
+  if (type == kOrvaSpaceWorkTypeGameInternal &&
+      edits_.share_level != kOrvaSpaceWorkShareLevelPublic) {
+    ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]GameInternal type only allow public");
+    return Fail(kErrorUserSpaceGameInternalNotPublic);
+  }
+  ::orva::CreateSpaceWorkRequest request;
+  SpaceWorkItem& item = *request.mutable_item();
+  FillItem(&item, true);
+  item.set_sw_id(0);
+  item.set_bucket_name(context_.recommended_bucket);
+  item.set_type(static_cast<::orva::SpaceWorkType>(type));
+  item.set_game_id(work_->game());
+  item.add_creator_orva_ids(work_->player());
+  item.add_creator_names(caller_.player_name);
+  ::orva::CreateSpaceWorkResponse response;
+  const InvokeResult call = caller_.Invoke({.name = kName,
+                                            .method = "UserSpaceServer.CreateSpaceWork",
+                                            .request = " pb request:{}",
+                                            .response = " pb response:{}",
+                                            .failure = " invoke failed with {}"},
+                                           &request, &response);
+  qos_.server_retcode = static_cast<uint32_t>(response.retcode());
+  if (!call.ok) {
+    qos_.call_error = static_cast<uint32_t>(call.ResultCode());
+    return Fail(call.Result());
+  }
+  // Without a number nobody would ever find the work again.
+  if (response.retcode() != 0 || response.item().sw_id() == 0) {
+    ORVA_LOG(kError, "{} response failed with retcode = {}", kName, response.retcode());
+    return Fail(kErrorUserSpaceCreateMethodRspFailed);
+  }
+  ORVA_LOG(kTrace, "{} success", kName);
+  item_.Swap(response.mutable_item());
+  item_.set_bucket_name(context_.recommended_bucket);
+  item_.set_type(static_cast<::orva::SpaceWorkType>(type));
+  item_.set_game_id(work_->game());
+  work_->SetSpaceWorkId(item_.sw_id());
+  claim_ = WorkClaim::Take(item_.sw_id(), work_->GetPaths().folder);
+  return Proceeds();
+}
+
+bool UploadRun::FetchRecord() {
+  const OrvaSpaceWorkID id = work_->GetSpaceWorkID();
+  RemoveMetadataCache(work_->player(), id);
+  std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr> records;
+  UpdateMetadataAll(caller_, {id}, {.with_detail = true, .with_metadatas = true}, &records);
+  if (!records.contains(id)) {
+    ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]SyncUpdateMetadata failed");
+    return Fail(kErrorUserSpaceUpdateFailedWhenUploading);
+  }
+  item_ = records[id]->item;
+  return Proceeds();
+}
+
+bool UploadRun::CheckPermission() {
+  if (std::ranges::count(item_.creator_orva_ids(), work_->player()) == 0) {
+    ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]Can not Edit");
+    return Fail(kErrorUserSpaceNoEditablePermission);
+  }
+  // Saves that somebody has uploaded since are not replaced unasked.
+  const SpaceWorkItem known = work_->GetItem();
+  const bool is_overtaken = work_->type() == kOrvaSpaceWorkTypeGameSave && known.has_version_id() &&
+                            known.version_id() != item_.version_id();
+  if (is_overtaken || (edits_.Has(ChangeMark::kVersion) && item_.version() == edits_.version)) {
+    ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]version exist");
+    return Fail(kErrorUserSpaceVersionOccupied);
+  }
+  const int32_t level = edits_.Has(ChangeMark::kShareLevel)
+                            ? static_cast<int32_t>(edits_.share_level)
+                            : static_cast<int32_t>(item_.share_level());
+  if (work_->type() == kOrvaSpaceWorkTypeGameInternal && level != kOrvaSpaceWorkShareLevelPublic) {
+    ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]GameInternal type only allow public");
+    return Fail(kErrorUserSpaceGameInternalNotPublic);
+  }
+  return true;
+}
+
+bool UploadRun::CheckReview() {
+  const OrvaSpaceWorkID id = work_->GetSpaceWorkID();
+  ::orva::QueryInCheckStatusRequest request;
+  request.add_sw_ids(id);
+  ::orva::QueryInCheckStatusResponse response;
+  const InvokeResult call =
+      caller_.Invoke({.name = "[SpaceWork][UploadThreadProc]QueryInCheckStatusRequest",
+                      .method = "UserSpaceServer.QueryInCheckStatus",
+                      .request = " pb request:{}",
+                      .response = " pb response:{}"},
+                     &request, &response);
+  const auto& items = response.in_check_items();
+  if (!call.ok || response.retcode() != 0) {
+    // The files that are being reviewed must not change under the reviewer's hands.
+    const bool may_be_reviewed =
+        HasContent() && item_.share_level() != ::orva::SPACE_WORK_SHARE_LEVEL_PRIVATE;
+    return !may_be_reviewed || Fail(kErrorUserSpaceUpdateFailedWhenUploading);
+  }
+  if (items.size() == 1 && items[0].sw_id() == id && items[0].has_check_status() &&
+      items[0].check_status() == ::orva::SPACE_WORK_IN_CHECK_STATUS_CHECKING) {
+    ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]Item is being reviewed, can't upload");
+    return Fail(kErrorUserSpaceItemInReview);
+  }
+  return true;
+}
+
+bool UploadRun::GetTickets() {
+  enum : uint32_t { kReadCurrent = 1, kWriteNew = 2, kReadNew = 3 };
+  context_.current_version = item_.version_id();
+  if (HasContent()) context_.next_version = context_.current_version + 1;
+  auto tickets = BatchGetTicket(caller_, work_->GetSpaceWorkID(),
+                                {{item_.bucket_name(), SignType::kRead, kReadCurrent},
+                                 {context_.recommended_bucket, SignType::kWrite, kWriteNew},
+                                 {context_.recommended_bucket, SignType::kRead, kReadNew}});
+  if (!tickets) {
+    ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]SyncGetTickt failed");
+    return Fail(kErrorUserSpaceGetTicketFailed);
+  }
+  context_.read = std::move((*tickets)[kReadCurrent]);
+  context_.upload = std::move((*tickets)[kWriteNew]);
+  context_.shown = std::move((*tickets)[kReadNew]);
+  qos_.desc_url = GetDescDownloadUrl(context_.upload.url, context_.next_version);
+  return Proceeds();
+}
+
+void UploadRun::Finish() {
+  // A game that has a save open may have changed it meanwhile: only what was uploaded is current.
+  if (HasContent() && work_->type() == kOrvaSpaceWorkTypeGameSave) {
+    RewriteFormalContent(work_->GetPaths().formal, upload_desc_);
+  }
+  InnerComplete({});
+}
+
+void UploadRun::OnProgress(uint64_t total, uint64_t stored, void* /*context*/) {
+  ORVA_LOG(kTrace, "[SpaceWork][OnProgress]{}, {}", total, stored);
+  current_bytes_ = stored;
+  work_->NoteProgress();
+}
+
+bool UploadRun::GetNewTicket(std::string* ticket, void* /*context*/) {
+  const auto renewed =
+      GetTicket(caller_, work_->GetSpaceWorkID(), context_.recommended_bucket, SignType::kWrite);
+  if (renewed) *ticket = context_.upload.sign = renewed->sign;
+  return renewed.has_value();
+}
+
+}  // namespace pelmo

@@ -4,33 +4,102 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
+#include <optional>
+#include <stop_token>
 #include <string>
+#include <vector>
 
+#include "orva/share/proto/cs/user_space_message.pb.h"
+#include "upload/nim_uploader.h"
 #include "works/signatures.h"
 #include "works/sync_run.h"
 #include "works/work_edits.h"
 
 namespace pelmo {
 
-class UploadRun final : public SyncRun {
+class UploadRun final : public SyncRun, public NimListener {
  public:
-  UploadRun(SyncStart start, SpaceWorkEdits edits)
-      : SyncRun(std::move(start)), edits_(std::move(edits)) {}
+  UploadRun(SyncStart start, SpaceWorkEdits edits);
 
   /// Ends a run at once that still waits for its turn.
   OrvaResult Cancel() override;
-  void Release() override;
+  void Release() override { Cancel(); }
   OrvaSpaceWorkSyncProgress GetProgress() const override;
 
  private:
+  /// Leave to use the store, and what the new version is called there.
+  struct UploadContext {
+    std::string recommended_bucket;
+    TicketResult read;    // of the current version
+    TicketResult upload;  // its signature may be renewed meanwhile
+    TicketResult shown;   // where others will read the new version
+    uint32_t current_version = 0;
+    uint32_t next_version = 0;  // 0: the content stays
+  };
+
   void Run() override;
+  /// What went wrong ends the run, with its reason.
+  bool Fail(OrvaResult result, SpaceWorkProcessErrorCode step = kStepNone);
+  bool Proceeds();
+
+  // The steps, as they follow each other. False when the run has ended.
+  bool Prepare();
+  bool Create();
+  bool FetchRecord();
+  bool CheckPermission();
+  bool CheckReview();
+  bool GetTickets();
+  bool UploadNewVersionFiles();
+  bool UploadPreviews();
+  bool SendRecord();
+  void Finish();
+
+  // Content (upload_contents.cpp).
+  bool HasContent() const { return edits_.Has(ChangeMark::kContent); }
+  /// Two machines may upload at the same time. Their files then lie apart.
+  bool HasRivals() const;
+  std::string ChooseRootDir() const;
+  OrvaResult GenerateUploadDescFile(SpaceWorkProcessErrorCode* step);
+  OrvaResult UploadContents();
+  OrvaResult UploadOnePreview(const std::string& path, std::string* url);
+  OrvaResult UploadFileToNim(NimUploadRequest request);
+  bool IsStillCurrentVersion();
+  bool IsDescriptionOurs() const;
+
+  // The record (upload_item.cpp).
+  struct Method {
+    bool review = false;
+    bool tip = false;
+  };
+  Method ChooseMethod();
+  /// A new work gets less at first: the rest follows with its first change.
+  void FillItem(::orva::SpaceWorkItem* item, bool is_create) const;
+  template <class Request, class Response>
+  bool SendEdit(const char* name);
+  void ApplyEditedItem();
+  void ShowShareLevelChangeTip() const;
+
+  void OnProgress(uint64_t total, uint64_t stored, void* context) override;
+  bool GetNewTicket(std::string* ticket, void* context) override;
 
   SpaceWorkEdits edits_;
+  bool is_new_ = false;
+  ::orva::SpaceWorkItem item_;  // as it is to become
+  UploadContext context_;
   ContentDescription upload_desc_;
-  std::atomic<bool> stop_requested_ = false;
+  std::string preview_url_;
+  std::vector<std::string> additional_preview_urls_;
+
+  std::atomic<bool> has_begun_ = false;
+  std::stop_source stop_;  // also given when the library stops
+  std::stop_callback<std::function<void()>> on_library_stop_;
   std::atomic<uint64_t> total_bytes_ = 0;
   std::atomic<uint64_t> stored_bytes_ = 0;   // of objects that are in the store
   std::atomic<uint64_t> current_bytes_ = 0;  // of the one under way
 };
+
+/// What a game is told of an error of the uploader.
+OrvaResult MapUploaderError(uint32_t code);
 
 }  // namespace pelmo

@@ -37,8 +37,10 @@ SpaceWorkVersionInfo ToInfo(const ::orva::SpaceWorkVersion& version) {
           .computer_name = version.computer_name()};
 }
 
-OrvaResult QueryVersions(const WorkCaller& caller, OrvaSpaceWorkID work,
-                         std::vector<SpaceWorkVersionInfo>* versions) {
+}  // namespace
+
+OrvaResult SyncQuerySpaceWorkVersions(const WorkCaller& caller, OrvaSpaceWorkID work,
+                                      std::vector<SpaceWorkVersionInfo>* versions) {
   ::orva::QuerySpaceWorkVersionsRequest request;
   request.set_game_id(caller.game_id);
   request.set_orva_id(caller.orva_id);
@@ -58,8 +60,6 @@ OrvaResult QueryVersions(const WorkCaller& caller, OrvaSpaceWorkID work,
   for (const auto& version : response.versions()) versions->push_back(ToInfo(version));
   return kSuccess;
 }
-
-}  // namespace
 
 UserSpaceBaseHelper& UserSpaceBaseHelper::Instance() { return UserSpaceBaseHelperImpl::Instance(); }
 
@@ -133,7 +133,7 @@ bool UserSpaceBaseHelperImpl::AsyncQuerySpaceWorkVersions(OrvaGameID game_id, Or
     auto versions = std::make_shared<std::vector<SpaceWorkVersionInfo>>();
     OrvaResult result = kFailure;
     CatchAll("[UserSpaceBaseHelper]QuerySpaceWorkVersions",
-             [&] { result = QueryVersions(caller, work, versions.get()); });
+             [&] { result = SyncQuerySpaceWorkVersions(caller, work, versions.get()); });
     if (!callback) return;
     Async_task_mgr::Instance().PostMainThreadTask(
         [callback, result, versions] { callback(result, versions); });

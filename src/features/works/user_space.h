@@ -38,4 +38,8 @@ class UserSpaceBaseHelperImpl final : public UserSpaceBaseHelper {
                                    VersionsCallback callback);
 };
 
+/// Blocks.
+OrvaResult SyncQuerySpaceWorkVersions(const WorkCaller& caller, OrvaSpaceWorkID work,
+                                      std::vector<SpaceWorkVersionInfo>* versions);
+
 }  // namespace pelmo

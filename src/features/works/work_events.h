@@ -13,7 +13,8 @@ struct SWInternalRemoteStorageUpdateMetaResult
 
 struct SWInternalRemoteStorageSyncResult : OrvaEvent<kSWInternalRemoteStorageSyncResult> {
   OrvaSpaceWorkID space_work_id = 0;
-  std::uint32_t restore_status = 0;  // a `RestoreStatus`
+  std::uint32_t restore_status = 0;            // a `RestoreStatus`
+  const IOrvaSpaceWork* space_work = nullptr;  // the object that was synchronised
 };
 
 }  // namespace pelmo

@@ -1,0 +1,126 @@
+// Additional content, as the rest of the library sees it: with what comes over the game pipe.
+//
+// One object serves both roles. Which one, `Initialize` says, not the library's own kind. What it
+// waits for is never waited for under its lock.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/lock.h"
+#include "content/dlc_state.h"
+#include "link/game_pipe.h"
+#include "orva/dlc.h"
+
+namespace pelmo {
+
+class OrvaDlcHelperImpl final : public OrvaDlcHelper {
+ public:
+  static OrvaDlcHelperImpl& Instance();
+
+  OrvaResult AsyncCheckAllDlcsStateReady(const OrvaBaseString& user_data) override;
+  bool IsDlcInstalled(OrvaDlcID dlc_id, OrvaBaseString* installed_path) override;
+  uint32_t GetDlcCount() override;
+  bool GetDlcInfo(uint32_t index, OrvaDlcInfo* dlc_info) override;
+  bool AsyncInstallDlc(OrvaDlcID dlc_id, const OrvaBaseString& user_data) override;
+  bool AsyncRemoveDlc(OrvaDlcID dlc_id, const OrvaBaseString& user_data) override;
+  bool Initialize(const OrvaDlcInitInfo* init) override;
+  uint32_t GetHvbDlcCount(OrvaID player) override;
+  bool GetHvbDlcInfo(OrvaID player, uint32_t index, OrvaHvbDlcInfo* dlc_info) override;
+  bool RemoveDlc(OrvaDlcID dlc_id, OrvaID player) override;
+  bool RemoveDlcInfo(OrvaDlcID dlc_id) override;
+  void SetDlcInfoJson(OrvaGameID game_id, const char* json_text) override;
+  void SaveAllDlcInstallFiles() override;
+  bool SyncDlcInfoToGame(OrvaGameID game_id) override;
+
+  // In a game. Nothing happens before `Initialize`.
+  void OnPlatformConnected();
+  /// What has not been answered never will be.
+  void OnPlatformGone();
+  void OnOtherPlayer(OrvaID player);
+  void OnPlatformPackage(const GameMessage& package);
+
+  // In the platform's program
+  /// Who plays a game.
+  void SetCurrentOrvaId(OrvaGameID game_id, OrvaID player);
+  /// A game asks for its list. It gets one as soon as there is something to tell.
+  void OnListRequest(OrvaGameID game_id);
+  /// A game asks for a removal. False when none begins, and nobody tells the game.
+  bool OnRemoveRequest(OrvaGameID game_id, OrvaDlcID dlc_id);
+
+ private:
+  /// Installations and removals go one at a time.
+  struct Operation {
+    enum Kind { kInstall, kRemoval } kind;
+    OrvaDlcID dlc_id = 0;
+    std::string user_data;
+  };
+
+  OrvaDlcHelperImpl() = default;
+
+  // What is known
+  /// To be called and used under the lock. Null when there is none.
+  OrvaDlcStateInfo* GetDlcInfoById(OrvaDlcID dlc_id);
+  void UpdateDlcInfo(const OrvaDlcStateInfo& update);
+  void ResetDlcInfo(OrvaGameID game_id);
+  OrvaID GetCurrentOrvaId(OrvaGameID game_id);
+  /// Of this game.
+  OrvaID GetPlayer() const;
+
+  // The list
+  bool GetDlcListFromPlatform();
+  void FireGetDlcListEvent();
+  bool ParseResponse(OrvaGameID game_id, std::string_view text);
+  void TakeList(const GameMessage& package);
+
+  // Installations and removals
+  bool IsBusy(std::string_view caller) const;
+  /// What the caller said when it began, if that is what is under way. Then others may begin.
+  std::optional<std::string> End(Operation::Kind kind, OrvaDlcID dlc_id);
+  void OnInstallEnded(OrvaDlcID dlc_id, OrvaResult result);
+  void OnRemovalEnded(OrvaDlcID dlc_id, OrvaResult result);
+  void DoRemoveDlc(OrvaGameID game_id, OrvaID player, OrvaDlcID dlc_id);
+  OrvaResult Uninstall(OrvaGameID game_id, OrvaID player, OrvaDlcID dlc_id);
+  bool UninstallOne(size_t index, OrvaID player);
+
+  /// In two ways the log speaks of pipes.
+  struct Wording {
+    std::string_view no_pipe, pipe, data;
+  };
+  static constexpr Wording kIdWording{"pipe id = ", "pipe id = ", "data"};
+  static constexpr Wording kPipeWording{"pipe", "pipe_id = ", "pipe data"};
+  /// To the game; in a game to the platform.
+  static bool Send(std::string_view caller, const Wording& wording, OrvaGameID game_id,
+                   const GameMessage& package);
+
+  // The file of installed content
+  std::optional<std::string> FindDataFolder(std::string_view caller, OrvaGameID game_id);
+  bool SaveDlcInstallFile(OrvaGameID game_id);
+  bool ParseDlcInstallFile(OrvaGameID game_id, bool reload);
+  void MergeInstalled(OrvaDlcStateInfo dlc);
+
+  mutable CriticalSectionLock lock_;
+  std::vector<OrvaDlcStateInfo> dlcs_;  // only grows
+  std::optional<Operation> operation_;
+
+  // In a game
+  bool is_game_ = false;
+  OrvaGameID game_id_ = 0;
+  OrvaID player_id_ = 0;  // 0: who is signed in
+  bool has_list_ = false;
+  std::optional<std::string> list_request_;  // its user data
+
+  // In the platform's program
+  std::map<OrvaGameID, std::string> data_folders_;
+  std::map<OrvaGameID, OrvaID> players_;
+  std::set<OrvaGameID> games_to_save_;
+  std::set<OrvaGameID> known_games_;    // whose list can be told
+  std::set<OrvaGameID> waiting_games_;  // for their list
+  std::set<std::string> read_folders_;  // whose file has been read
+};
+
+}  // namespace pelmo

@@ -1,0 +1,53 @@
+// Brings what the engines report on their threads to the host's thread.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+
+#include "base/guarded.h"
+#include "download/download_engine.h"
+
+namespace pelmo {
+
+struct EngineProgress {
+  uint64_t downloaded = 0;
+  uint64_t total = 0;
+  uint32_t speed = 0;
+};
+
+/// Called on the host's thread, in the order in which things happened.
+class IEngineReports {
+ public:
+  virtual void OnEngineProgress(EngineTask task, const EngineProgress& progress) = 0;
+  virtual void OnEngineResult(EngineTask task, uint32_t result, uint64_t total) = 0;
+
+ protected:
+  ~IEngineReports() = default;
+};
+
+/// However fast a download is, the host's thread hears of its progress once for each frame.
+class Download_event_handler final : public Vandu::IDownloadCallBack,
+                                     public IDLEvent,
+                                     public std::enable_shared_from_this<Download_event_handler> {
+ public:
+  /// `reports` must stay.
+  explicit Download_event_handler(IEngineReports& reports) : reports_(reports) {}
+
+  void OnDownloadTaskProgress(uint32_t task, uint32_t status,
+                              const Vandu::DownloadProgress* progress) override;
+  void OnDownloadFail(uint32_t task, uint32_t error) override;
+  void OnDownloadSwitch(uint32_t value) override;
+
+  void OnProgress(uint32_t task, uint32_t downloaded, uint32_t total, uint32_t speed) override;
+  void OnResult(uint32_t task, int32_t result, uint32_t bytes) override;
+
+ private:
+  void PostProgress(EngineTask task, const EngineProgress& progress);
+  void PostResult(EngineTask task, uint32_t result, uint64_t total);
+
+  IEngineReports& reports_;
+  Guarded<std::map<EngineTask, EngineProgress>> unhandled_;  // on its way: the latest of each task
+};
+
+}  // namespace pelmo

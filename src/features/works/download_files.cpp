@@ -1,0 +1,169 @@
+// What the run says to the download service, and hears from it.
+#include <atomic>
+#include <utility>
+
+#include "base/catch_all.h"
+#include "base/common.h"
+#include "base/log.h"
+#include "base/redact.h"
+#include "core/sdk_global.h"
+#include "download/download_pipe_proxy.h"
+#include "sdk/modules/orva_protocol/orva_game_message.pb.h"
+#include "tasks/task.h"
+#include "works/download_run.h"
+#include "works/space_work.h"
+
+namespace pelmo {
+namespace {
+
+using namespace ::orva::orva_game_protocol;
+
+std::string WithoutSign(std::string url) {
+  url.resize(std::min(url.find("?sign="), url.size()));
+  return url;
+}
+
+}  // namespace
+
+bool DownloadRun::Send(const GameMessage& request) {
+  const std::shared_ptr<INamedPipeListener> self(shared_from_this(), this);
+  if (pipe_ == 0) return DownloadPipeProxy::Instance().OnReceiveGamePackage(request, self);
+  NamedPipeMgr::Instance().AddListener(self);
+  return NamedPipeMgr::Instance().SendPackage(pipe_, request);
+}
+
+bool DownloadRun::StartDownload(const std::string& url, const std::string& path,
+                                uint32_t download_type) {
+  std::string id;
+  if (!Common::GetGuidString(&id)) return false;
+  requests_.Add(id);  // the answer may come at once
+  GameMessage message;
+  message.set_cmd(ORVA_GT_DOWNLOAD_START_REQUEST);
+  OrvaDownloadStartRequest& request = *message.mutable_download_start_request();
+  request.set_game_id(work_->game());
+  request.set_uuid(id);
+  request.set_remote_url(url);
+  request.set_local_path(path);
+  request.set_download_type(download_type);
+  ORVA_LOG(kTrace, "[SpaceWork][StartDownload]{}", Redact(message.ShortDebugString()));
+  return Send(message);
+}
+
+bool DownloadRun::CancelDownload(uint32_t task) {
+  std::string id;
+  if (!Common::GetGuidString(&id)) return false;
+  GameMessage message;
+  message.set_cmd(ORVA_GT_DOWNLOAD_CANCEL_REQUEST);
+  OrvaDownloadCancelRequest& request = *message.mutable_download_cancel_request();
+  request.set_game_id(work_->game());
+  request.set_uuid(id);
+  request.set_task_id(task);
+  ORVA_LOG(kTrace, "[SpaceWork][CancelDownload]{}", message.ShortDebugString());
+  return Send(message);
+}
+
+void DownloadRun::OnReceivePlatformPackage(uint32_t pipe_id, const GameMessage& package) {
+  if (pipe_ != 0 && pipe_id != pipe_) return;
+  if (package.cmd() == ORVA_TG_DOWNLOAD_START_RESPONSE) {
+    OnStarted(package);
+  } else if (package.cmd() == ORVA_TG_DOWNLOAD_PROGRESS) {
+    const OrvaDownloadProgress& progress = package.download_progress();
+    requests_.OnProgress(progress.task_id(), progress.downloaded_bytes());
+    work_->NoteProgress();
+  } else if (package.cmd() == ORVA_TG_DOWNLOAD_RESULT) {
+    OnResult(package);
+  }
+}
+
+void DownloadRun::OnStarted(const GameMessage& package) {
+  const OrvaDownloadStartResponse& answer = package.download_start_response();
+  // A refused one counts as started and failed.
+  FileRequests::State state = requests_.OnStarted(answer.uuid(), answer.task_id());
+  if (state == FileRequests::State::kUnknown) return;
+  if (answer.result() == 0) {
+    if (state == FileRequests::State::kAbandoned) CancelDownload(answer.task_id());
+  } else if (state != FileRequests::State::kAbandoned) {
+    ORVA_LOG(kError, "[SpaceWork][OnStartDownload]Start download file failed with {}",
+             answer.result());
+    qos_.platform_error = answer.result();
+    qos_.failed_url = WithoutSign(answer.remote_url());
+    state = FileRequests::State::kFailed;
+  }
+  GoOn(state);
+}
+
+void DownloadRun::OnResult(const GameMessage& package) {
+  const OrvaDownloadResult& result = package.download_result();
+  const bool succeeded = result.result() == 0;
+  const FileRequests::State state = requests_.OnFinished(
+      result.task_id(), succeeded ? std::optional(result.total_bytes()) : std::nullopt);
+  if (state == FileRequests::State::kUnknown) return;
+  ORVA_LOG(kTrace, "[SpaceWork][OnDownloadResult]{}", Redact(result.ShortDebugString()));
+  if (!succeeded) {
+    ORVA_LOG(kTrace, "[SpaceWork]Download one file failed with {}", result.result());
+    qos_.platform_error = result.result();
+    qos_.failed_url = WithoutSign(result.remote_url());
+  }
+  GoOn(state);
+}
+
+void DownloadRun::OnPipeEnded(uint32_t pipe_id) {
+  if (pipe_ != 0 && pipe_id == pipe_) GoOn(FileRequests::State::kFailed);
+}
+
+/// Whoever brings the answer does not wait for what follows from it.
+void DownloadRun::GoOn(FileRequests::State state) {
+  const auto post = [this](void (DownloadRun::*step)()) {
+    PostAsyncTask([self = std::static_pointer_cast<DownloadRun>(shared_from_this()), step] {
+      if (!CatchAll("[SpaceWork][DownloadRun]", [&] { (*self.*step)(); })) self->Fail(kFailure);
+    });
+  };
+  if (state == FileRequests::State::kAllDone) post(&DownloadRun::Replace);
+  if (state == FileRequests::State::kFailed) post(&DownloadRun::Abort);
+}
+
+void DownloadRun::Abort() {
+  CancelTasks();
+  Fail(kErrorUserSpaceDownloadError, kStepFileRequest);
+}
+
+bool DownloadRun::CancelTasks() {
+  std::lock_guard lock(step_lock_);
+  asks_no_more_ = true;
+  bool all_canceled = true;
+  for (uint32_t task : requests_.TakeRunningTasks()) {
+    if (CancelDownload(task)) continue;
+    ORVA_LOG(kError, "[SpaceWork][CancelSync]cancel task {} failed", task);
+    all_canceled = false;
+  }
+  return all_canceled;
+}
+
+OrvaResult SyncForDownload(const WorkCaller& caller, OrvaSpaceWorkID work) {
+  constexpr uint32_t kUserSpaceCommand = 9999;
+  constexpr uint64_t kOfPlatform = 0xF000'0000;
+  static std::atomic<uint64_t> next = 1;
+  const bool is_platform = OrvaSDKGlobal::Instance().GetOrvaSDKType() == kPlatformSide;
+
+  GameMessage message;
+  message.set_cmd(ORVA_GT_USERSPACE);
+  message.set_new_cmd(kUserSpaceCommand);
+  message.set_seq_game(next++ + (is_platform ? kOfPlatform : 0));
+  UserSpaceMessage& request = *message.mutable_user_space_message();
+  request.set_cmd(DOWNLOAD_ITEM);
+  request.set_game_id(caller.game_id);
+  request.set_orva_id(caller.orva_id);
+  request.mutable_download_item()->add_sw_ids(work);
+  ORVA_LOG(kTrace, "[SpaceWork]SyncForDownload, msg req: {}", message.ShortDebugString());
+  const NamedPipeMgr& pipes = NamedPipeMgr::Instance();
+  if (!pipes.IsGameReachable(caller.game_id)) {
+    return ORVA_FAIL(kFailure, "[SpaceWork]SyncForDownload, pipe unavailable, game_id = [{}]",
+                     caller.game_id);
+  }
+  return pipes.SendToGame(caller.game_id, message)
+             ? kSuccess
+             : ORVA_FAIL(kFailure, "[SpaceWork]SyncForDownload, SendPackage fail, game_id = [{}]",
+                         caller.game_id);
+}
+
+}  // namespace pelmo

@@ -1,0 +1,97 @@
+#include "works/sync_run.h"
+
+#include <chrono>
+#include <utility>
+
+#include "base/catch_all.h"
+#include "base/log.h"
+#include "core/sdk_global.h"
+#include "orva/callback_mgr.h"
+#include "works/space_work.h"
+#include "works/work_events.h"
+
+namespace pelmo {
+namespace {
+
+int64_t Now() { return std::chrono::steady_clock::now().time_since_epoch().count(); }
+
+}  // namespace
+
+SyncRun::SyncRun(SyncStart start)
+    : work_(std::move(start.work)),
+      caller_(std::move(start.caller)),
+      claim_(std::move(start.claim)),
+      user_data_(std::move(start.user_data)),
+      start_(Now()) {}
+
+void SyncRun::Execute() {
+  const bool is_over = CatchAll("[SpaceWork][SyncRun]", [this] {
+    if (claim_) FinishReplacement(work_->GetPaths());
+    Run();
+  });
+  if (!is_over) InnerComplete({.result = kFailure});
+}
+
+bool SyncRun::End(const SyncOutcome& outcome) {
+  if (has_ended_.exchange(true)) {
+    return ORVA_FAIL(false, "[SpaceWork][InnerComplete]Called when no sync now");
+  }
+  const WorkPaths paths = work_->GetPaths();
+  // The next run goes on with what a broken replacement, or the library's end, has left there.
+  if (outcome.result != kErrorUserSpaceReplaceOldFileFailed && !paths.temp.folder.empty() &&
+      !IsStopping()) {
+    RemoveDir(paths.temp.folder);
+  }
+  claim_.reset();
+  work_->OnSyncEnded(*this, outcome.result == kSuccess);
+  return true;
+}
+
+void SyncRun::InnerComplete(const SyncOutcome& outcome) {
+  const OrvaSpaceWorkSyncProgress progress = GetProgress();
+  if (IsStopping()) return EndSilently();
+  if (!End(outcome)) return;
+  const OrvaSpaceWorkID id = work_->GetSpaceWorkID();
+  const bool succeeded = outcome.result == kSuccess;
+  if (succeeded) {
+    ORVA_LOG(kTrace, "[SpaceWork][InnerComplete]{} complete sync success", id);
+  } else {
+    ORVA_LOG(kError, "[SpaceWork][InnerComplete]{}, complete sync failed with {}", id,
+             static_cast<uint32_t>(outcome.result));
+  }
+  const auto item = work_->GetItem();
+  qos_.space_work_id = id;
+  qos_.succeeded = succeeded;
+  qos_.result = outcome.result;
+  qos_.step = outcome.step;
+  qos_.elapsed_ms = static_cast<uint32_t>((Now() - start_) / 1'000'000);
+  qos_.file_size = item.file_size();
+  qos_.transferred_bytes = progress.finished_bytes;
+  qos_.work_type =
+      1 + static_cast<uint32_t>(id != 0 ? item.type() : static_cast<int>(work_->type()));
+  qos_.is_upload = progress.state == kOrvaSpaceWorkSyncStateUploading;
+  if (!OrvaSDKGlobal::Instance().IsPlatformOffline()) Qos::Instance().Report(qos_.ToRecord());
+  FireResult(outcome);
+}
+
+void SyncRun::EndSilently() { End({.result = kFailure}); }
+
+void SyncRun::FireResult(const SyncOutcome& outcome) const {
+  const auto fire = [&](auto event) {
+    event->player = work_->player();
+    event->game = work_->game();
+    event->user_data = user_data_;
+    event->result = outcome.result;
+    event->space_work_id = work_->GetSpaceWorkID();
+    CallbackMgr::Instance().FireEvent(std::move(event));
+  };
+  if (work_->type() != kOrvaSpaceWorkTypeGameSave) {
+    return fire(std::make_unique<SyncSpaceWorkResult>());
+  }
+  auto event = std::make_unique<SWInternalRemoteStorageSyncResult>();
+  event->restore_status = outcome.restore_status;
+  event->space_work = work_.get();
+  fire(std::move(event));
+}
+
+}  // namespace pelmo

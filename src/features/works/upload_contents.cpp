@@ -1,0 +1,227 @@
+// What an upload puts into the object store:
+//
+//   content_7/a%20b/c.txt   the files of version 7
+//   description_7.json      which files these are; it comes last
+//   previews/MD5.png        pictures
+#include <fmt/format.h>
+
+#include <array>
+#include <map>
+#include <span>
+#include <utility>
+
+#include "base/common.h"
+#include "base/log.h"
+#include "http/http_client.h"
+#include "platform/random.h"
+#include "works/content_scan.h"
+#include "works/results.h"
+#include "works/space_work.h"
+#include "works/upload_run.h"
+#include "works/work_records.h"
+
+namespace pelmo {
+namespace {
+
+constexpr size_t kLongestUrl = 512;
+
+const ContentFileLimits& PreviewLimits() {
+  static const auto& limits = *new ContentFileLimits{
+      .max_file_size = 1'048'576, .allowed_extensions = {"png", "jpg", "jpeg", "bmp", "gif"}};
+  return limits;
+}
+
+uint32_t RandomNumber() {
+  std::array<uint32_t, 1> number = {};
+  platform::SecureRandom(std::as_writable_bytes(std::span(number)));
+  return number[0];
+}
+
+}  // namespace
+
+OrvaResult MapUploaderError(uint32_t code) {
+  static const auto& results =
+      *new std::map<uint32_t, OrvaResult>{{0, kSuccess},
+                                          {1, kErrorUserSpaceUserCancelSync},
+                                          {11, kErrorInvalidParam},
+                                          {12, kErrorUserSpaceUploadReadFileFailed},
+                                          {13, kErrorUserSpaceUploadReadFileFailed},
+                                          {14, kErrorUserSpaceUploadRequestFailed},
+                                          {15, kErrorUserSpaceUploadRspFailed},
+                                          {16, kErrorUserSpaceUploadTimeout},
+                                          {17, kErrorUserSpaceGetTicketFailed},
+                                          {18, kErrorUserSpaceUploadPartListInvalid},
+                                          {19, kErrorUserSpaceUploadTransferSetupFailed},
+                                          {21, kErrorUserSpaceUploadTransferSetupFailed},
+                                          {22, kErrorUserSpaceUploadTransferFailed},
+                                          {23, kErrorInvalidParam},
+                                          {24, kErrorUserSpaceUploadFailed}};
+  const auto found = results.find(code);
+  return found != results.end() ? found->second : kFailure;
+}
+
+bool UploadRun::HasRivals() const {
+  return work_->type() == kOrvaSpaceWorkTypeGameSave || item_.creator_orva_ids_size() > 1;
+}
+
+std::string UploadRun::ChooseRootDir() const {
+  const std::string version = fmt::format("content_{}/", context_.next_version);
+  if (!HasRivals()) return version;
+  // Kept, so that an upload that broke off goes on with the files that it has stored.
+  const std::string note = work_->GetPaths().folder + "upload_dir";
+  std::string chosen = Common::ReadFileToString(note);
+  if (!chosen.starts_with(version)) {
+    chosen = fmt::format("{}{:08x}/", version, RandomNumber());
+    platform::ReplaceFile(note, chosen);
+  }
+  return chosen;
+}
+
+OrvaResult UploadRun::GenerateUploadDescFile(SpaceWorkProcessErrorCode* step) {
+  upload_desc_.version = edits_.version;
+  upload_desc_.internal_version = static_cast<int32_t>(context_.next_version);
+  upload_desc_.not_loaded = false;
+  if (edits_.content_folder.empty() && edits_.content_files.empty()) {
+    *step = kStepNoContentChosen;
+    return ORVA_FAIL(kErrorUserSpaceInvalidContent,
+                     "[SpaceWork][GenerateUploadDescFile]Empty content set");
+  }
+  upload_desc_.root_dir = ChooseRootDir();
+  ORVA_LOG(kTrace, "[SpaceWork][GenerateUploadDescFile]Parse content");
+  const std::stop_token stop = stop_.get_token();
+  if (!edits_.content_folder.empty()) {
+    const OrvaResult result = ParseFromFolder(edits_.content_folder, {}, stop, &upload_desc_, step);
+    if (result != kSuccess) {
+      return ORVA_FAIL(result, "[SpaceWork][GenerateUploadDescFile]ParseFromFolder failed {}",
+                       edits_.content_folder);
+    }
+  }
+  const OrvaResult result =
+      ParseFromFileList(edits_.content_base_dir, edits_.content_files, {}, stop, &upload_desc_);
+  return result == kSuccess
+             ? result
+             : ORVA_FAIL(result, "[SpaceWork][GenerateUploadDescFile]ParseFromFileList failed");
+}
+
+bool UploadRun::UploadNewVersionFiles() {
+  SpaceWorkProcessErrorCode step = kStepNone;
+  OrvaResult result = GenerateUploadDescFile(&step);
+  if (!Proceeds()) return false;
+  if (result != kSuccess) {
+    ORVA_LOG(kError, "[SpaceWork][UploadNewVersionFiles]GenerateUploadDescFile failed");
+    return Fail(result, step);
+  }
+  total_bytes_ = upload_desc_.total_size;
+  const size_t longest_url = context_.read.url.size() + upload_desc_.root_dir.size() +
+                             EscapePercent(upload_desc_.longest_file_path).size() +
+                             std::string_view("?sign=").size() + context_.read.sign.size();
+  if (longest_url >= kLongestUrl) {
+    ORVA_LOG(kError, "[SpaceWork][UploadNewVersionFiles]file download url > 512");
+    return Fail(kErrorUserSpaceFilePathTooLong);
+  }
+  result = UploadContents();
+  if (result == kSuccess) return true;
+  ORVA_LOG(kError, "[SpaceWork][UploadNewVersionFiles]UploadFiles failed");
+  return Fail(result);
+}
+
+OrvaResult UploadRun::UploadContents() {
+  const std::string folder = context_.upload.url + upload_desc_.root_dir;
+  ORVA_LOG(kTrace, "[SpaceWork][UploadDirInfo]upload {} begin", upload_desc_.root_dir);
+  for (const auto& [path, entry] : upload_desc_.files) {
+    if (entry.is_empty) continue;
+    const std::string url = folder + Common::UrlEncode(path);
+    const OrvaResult result = UploadFileToNim({.source_path = entry.local_path, .url = url});
+    if (result != kSuccess) {
+      return ORVA_FAIL(result, "[SpaceWork][UploadDirInfo]Upload to {} failed", url);
+    }
+  }
+  ORVA_LOG(kTrace, "[SpaceWork][UploadDirInfo]upload {} end", upload_desc_.root_dir);
+  for (const auto& [path, entry] : upload_desc_.files) {
+    // Stored with the digest of what it was before, nobody could fetch it.
+    if (!IsStillSameFile(entry)) {
+      return ORVA_FAIL(kErrorUserSpaceReadFileFailed,
+                       "[SpaceWork][UploadContents]{} has changed meanwhile", entry.local_path);
+    }
+  }
+  if (HasRivals() && !IsStillCurrentVersion()) {
+    return ORVA_FAIL(kErrorUserSpaceVersionOccupied,
+                     "[SpaceWork][UploadContents]somebody else has uploaded meanwhile");
+  }
+  const std::string text = DescToText(upload_desc_);
+  ORVA_LOG(kTrace, "[SpaceWork][UploadContents]desc content = \n{}", text);
+  const OrvaResult result = UploadFileToNim({.content = text, .url = qos_.desc_url});
+  return result == kSuccess
+             ? result
+             : ORVA_FAIL(result, "[SpaceWork][UploadContents]Upload desc to {} failed",
+                         qos_.desc_url);
+}
+
+bool UploadRun::IsStillCurrentVersion() {
+  const OrvaSpaceWorkID id = work_->GetSpaceWorkID();
+  RemoveMetadataCache(work_->player(), id);
+  std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr> records;
+  UpdateMetadataAll(caller_, {id}, {.with_detail = false}, &records);
+  return records.contains(id) && records[id]->item.version_id() == context_.current_version;
+}
+
+bool UploadRun::IsDescriptionOurs() const {
+  HttpClientResponse response;
+  const std::string url = GetDescDownloadUrl(context_.shown.url, context_.next_version);
+  return OrvaHttpClient::Instance().PerformHttpRequest(
+             {.type = HttpClientRequest::kGet, .url = url + "?sign=" + context_.shown.sign},
+             &response) &&
+         response.body == DescToText(upload_desc_);
+}
+
+bool UploadRun::UploadPreviews() {
+  for (const std::string& path : edits_.additional_previews) {
+    std::string url;
+    const OrvaResult result = UploadOnePreview(path, &url);
+    if (result != kSuccess) {
+      ORVA_LOG(kError, "[SpaceWork][UploadFiles]upload addtional preview failed");
+      return Fail(result);
+    }
+    additional_preview_urls_.push_back(std::move(url));
+  }
+  if (!edits_.Has(ChangeMark::kPreview) || edits_.remove_preview) return true;
+  const OrvaResult result = UploadOnePreview(edits_.preview, &preview_url_);
+  if (result == kSuccess) return true;
+  ORVA_LOG(kError, "[SpaceWork][UploadFiles]upload preview failed");
+  return Fail(result);
+}
+
+OrvaResult UploadRun::UploadOnePreview(const std::string& path, std::string* url) {
+  std::string name;
+  if (path.empty() || !FileLimit(PreviewLimits(), path) ||
+      !Common::GenerateMd5Filename(path, &name)) {
+    return ORVA_FAIL(kErrorUserSpaceFileNotAllowed,
+                     "[SpaceWork][UploadFiles]addtional preview not allowed {}", path);
+  }
+  const OrvaResult result = UploadFileToNim({.source_path = path,
+                                             .url = context_.upload.url + "previews/" + name,
+                                             .authority = NimAuthority::kPublicRead});
+  *url = context_.shown.url + "previews/" + name;
+  return result == kSuccess
+             ? result
+             : ORVA_FAIL(result, "[SpaceWork][UploadOnePreview]upload preview failed {}", path);
+}
+
+OrvaResult UploadRun::UploadFileToNim(NimUploadRequest request) {
+  request.ticket = context_.upload.sign;
+  request.context = &context_;
+  NimUploader uploader;
+  const std::shared_ptr<NimListener> self(shared_from_this(), this);
+  const uint64_t stored = uploader.UploadFile(request, self, stop_.get_token());
+  current_bytes_ = 0;
+  stored_bytes_ += stored;
+  if (stored != 0) return kSuccess;
+  qos_.uploader_error = uploader.GetErrorCode();
+  qos_.uploader_text1 = uploader.GetErrorText1();
+  qos_.uploader_text2 = uploader.GetErrorText2();
+  qos_.failed_url = uploader.GetErrorText3();
+  const OrvaResult result = MapUploaderError(uploader.GetErrorCode());
+  return result != kSuccess ? result : kFailure;
+}
+
+}  // namespace pelmo

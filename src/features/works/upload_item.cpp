@@ -1,0 +1,165 @@
+// The record of a work, as an upload changes it, and how it is sent.
+#include <algorithm>
+
+#include "base/log.h"
+#include "link/named_pipe_mgr.h"
+#include "platform/process.h"
+#include "sdk/modules/orva_protocol/orva_game_message.pb.h"
+#include "works/results.h"
+#include "works/space_work.h"
+#include "works/upload_run.h"
+#include "works/work_records.h"
+
+namespace pelmo {
+namespace {
+
+/// The servers cannot be told of an empty list: it travels as one empty element.
+template <class List, class Values>
+void FillList(const Values& values, bool marks_empty, List* list) {
+  list->Clear();
+  for (const auto& value : values) *list->Add() = value;
+  if (marks_empty && values.empty()) *list->Add() = {};
+}
+
+}  // namespace
+
+void UploadRun::FillItem(::orva::SpaceWorkItem* item, bool is_create) const {
+  if (edits_.Has(ChangeMark::kName)) item->set_name(edits_.name);
+  if (edits_.Has(ChangeMark::kDescription)) {
+    item->mutable_detail()->set_description(edits_.description);
+  }
+  if (edits_.Has(ChangeMark::kTags)) FillList(edits_.tags, !is_create, item->mutable_tags());
+  if (edits_.Has(ChangeMark::kVersion)) item->set_version(edits_.version);
+  if (edits_.Has(ChangeMark::kShareLevel)) {
+    item->set_share_level(is_create ? ::orva::SPACE_WORK_SHARE_LEVEL_PRIVATE
+                                    : static_cast<::orva::SpaceWorkShareLevel>(edits_.share_level));
+  }
+  if (edits_.Has(ChangeMark::kMetadata)) {
+    const auto metadata = MergeMetadata(*item, edits_);
+    item->clear_metadatas();
+    for (const auto& [key, value] : metadata) {
+      auto* pair = item->add_metadatas();
+      pair->set_key(key);
+      pair->set_value(value);
+    }
+  }
+  if (edits_.Has(ChangeMark::kAssociatedWorks)) {
+    FillList(edits_.associated_works, !is_create, item->mutable_children_ids());
+  }
+  if (is_create) return;
+
+  if (edits_.Has(ChangeMark::kAdditionalPreviews)) {
+    FillList(additional_preview_urls_, true, item->mutable_detail()->mutable_detail_res_url());
+  }
+  if (edits_.Has(ChangeMark::kPreview)) item->set_preview_url(preview_url_);
+  if (!HasContent()) return;
+  item->set_file_size(upload_desc_.total_size);
+  item->set_bucket_name(context_.recommended_bucket);
+  item->set_version_id(context_.next_version);
+}
+
+UploadRun::Method UploadRun::ChooseMethod() {
+  using enum ::orva::SpaceWorkShareLevel;
+  const auto known = item_.share_level();
+  const bool changes_level = edits_.Has(ChangeMark::kShareLevel);
+  const auto wanted = edits_.share_level;
+  const bool becomes_public = changes_level
+                                  ? wanted == kOrvaSpaceWorkShareLevelPublic &&
+                                        known != ::orva::SPACE_WORK_SHARE_LEVEL_PUBLIC
+                                  : is_new_ && known == ::orva::SPACE_WORK_SHARE_LEVEL_PUBLIC;
+  Method method;
+  if (becomes_public && item_.type() == ::orva::SPACE_WORK_TYPE_MOD) {
+    // It stays private until its creator has confirmed that in the platform's client.
+    item_.set_share_level(::orva::SPACE_WORK_SHARE_LEVEL_PRIVATE);
+    edits_.share_level = kOrvaSpaceWorkShareLevelPrivate;
+    return {.review = false, .tip = true};
+  }
+  if (becomes_public) {
+    method = {.review = true, .tip = true};
+  } else if (changes_level) {
+    method.review = wanted != kOrvaSpaceWorkShareLevelPrivate;
+  } else {
+    method.review = known != ::orva::SPACE_WORK_SHARE_LEVEL_PRIVATE;
+  }
+  if (item_.type() == ::orva::SPACE_WORK_TYPE_GAME_INTERNAL) method.review = false;
+  return method;
+}
+
+template <class Request, class Response>
+bool UploadRun::SendEdit(const char* name) {
+  Request request;
+  *request.mutable_item() = item_;
+  Response response;
+  const std::string method = std::string("UserSpaceServer.") + name;
+  const std::string title = std::string("[SpaceWork][UploadThreadProc]") + name;
+  const InvokeResult call = caller_.Invoke(
+      {.name = title, .method = method, .request = " request:\n{}", .response = " response:\n{}"},
+      &request, &response);
+  if (!call.ok) {
+    ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]EditSpaceWorkResponse invoke failed with {}",
+             call.ResultCode());
+    return Fail(call.Result());
+  }
+  if (response.retcode() != 0) {
+    ORVA_LOG(kError,
+             "[SpaceWork][UploadThreadProc]EditSpaceWorkResponse response failed with retcode = {}",
+             response.retcode());
+    return Fail(kErrorUserSpaceEditMethodRspFailed);
+  }
+  ORVA_LOG(kTrace, "{} success", title);
+  if constexpr (requires { response.item(); }) {
+    if (response.item().has_last_update_time()) {
+      item_.set_last_update_time(response.item().last_update_time());
+    }
+  }
+  return true;
+}
+
+bool UploadRun::SendRecord() {
+  const Method method = ChooseMethod();
+  FillItem(&item_, false);
+  item_.set_computer_name(platform::ComputerName());
+  item_.set_game_launched_time(work_->GetSyncFlag());
+  if (method.review) {
+    if (!SendEdit<::orva::EditInCheckSpaceWorkRequest, ::orva::EditInCheckSpaceWorkResponse>(
+            "EditInCheckSpaceWork")) {
+      return false;
+    }
+  } else {
+    if (!SendEdit<::orva::EditSpaceWorkRequest, ::orva::EditSpaceWorkResponse>("EditSpaceWork")) {
+      return false;
+    }
+    ApplyEditedItem();
+    if (method.tip && item_.type() == ::orva::SPACE_WORK_TYPE_MOD) ShowShareLevelChangeTip();
+  }
+  if (HasContent() && HasRivals() && !IsDescriptionOurs()) {
+    ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]somebody else has uploaded meanwhile");
+    return Fail(kErrorUserSpaceVersionOccupied);
+  }
+  return true;
+}
+
+void UploadRun::ApplyEditedItem() {
+  work_->ClearLocalMetaCache();
+  work_->LoadItem(item_);
+  RemoveMetadataCache(work_->player(), item_.sw_id());
+}
+
+void UploadRun::ShowShareLevelChangeTip() const {
+  using namespace ::orva::orva_game_protocol;
+  ORVA_LOG(kTrace, "[SpaceWork]ShowShareLevelChangeTip, gameid:{}, swid:{} orvaid:{}",
+           work_->game(), item_.sw_id(), work_->player());
+  GameMessage message;
+  message.set_cmd(ORVA_GT_SHOW_USERSPACE_TIPS);
+  OrvaUserspaceUploaderTips& tips = *message.mutable_show_userspace_tips();
+  tips.set_game_id(work_->game());
+  tips.set_sw_id(item_.sw_id());
+  tips.set_orva_id(work_->player());
+  if (NamedPipeMgr::Instance().SendToGame(work_->game(), message)) {
+    ORVA_LOG(kTrace, "[SpaceWork]ShowShareLevelChangeTip, send data success");
+  } else {
+    ORVA_LOG(kError, "[SpaceWork]ShowShareLevelChangeTip, send pipe data failed");
+  }
+}
+
+}  // namespace pelmo
