@@ -36,6 +36,12 @@ inline std::string InUnit(Unit unit, double count, double seconds) {
   return {};
 }
 
+/// For runs that need more around them than `Compare` knows.
+inline void PrintResult(const char* name, Unit unit, double count, double ours, double theirs) {
+  fmt::print("{:<44}{:>16}{:>16}{:>8.2f}\n", name, InUnit(unit, count, ours),
+             InUnit(unit, count, theirs), theirs / ours);
+}
+
 template <typename Library, typename Yardstick>
 void Compare(const char* name, Unit unit, double count, Library library, Yardstick yardstick,
              int runs = 7) {
@@ -45,6 +51,5 @@ void Compare(const char* name, Unit unit, double count, Library library, Yardsti
     ours = std::min(ours, SecondsOf(library));
     theirs = std::min(theirs, SecondsOf(yardstick));
   }
-  fmt::print("{:<44}{:>16}{:>16}{:>8.2f}\n", name, InUnit(unit, count, ours),
-             InUnit(unit, count, theirs), theirs / ours);
+  PrintResult(name, unit, count, ours, theirs);
 }

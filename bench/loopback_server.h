@@ -6,6 +6,7 @@
 #include <openssl/ssl.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <map>
 #include <string>
@@ -26,10 +27,13 @@ class LoopbackServer {
   }
 
   uint16_t port() const { return port_; }
+  /// That have been opened so far.
+  size_t connections() const { return connections_; }
 
  private:
   void Accept() {
     while (BIO_do_accept(listener_) > 0) {
+      ++connections_;
       std::thread([this, connection = BIO_pop(listener_)] { Serve(connection); }).detach();
     }
   }
@@ -72,4 +76,5 @@ class LoopbackServer {
   SSL_CTX* const tls_;
   BIO* const listener_;
   uint16_t port_ = 0;
+  std::atomic<size_t> connections_ = 0;
 };

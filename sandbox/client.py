@@ -18,6 +18,7 @@ import hashlib
 import http.client
 import json
 import os
+import pathlib
 import queue
 import re
 import signal
@@ -25,10 +26,12 @@ import socket
 import ssl
 import struct
 import sys
+import tempfile
 import threading
 import urllib.parse
 import urllib.request
 
+from content import Content
 from game_pipe import GamePipe
 from service import tea
 from service.tickets import GAME_RECORD
@@ -144,15 +147,18 @@ class Game(threading.Thread):
         pipe.send(cmd="ORVA_TG_GAME_INITIALIZE_INFO", initialize_info={
             "orva_ip": "127.0.0.1", "orva_port": 80, "game_id": self.game_id, "quota": 1024,
             "orva_id": int(ACCOUNT["orva_id"]), "hvb_id": int(ACCOUNT["pelmo_id"]),
+            "user_data_path": os.path.join(self.options.user_data, ACCOUNT["orva_id"], str(self.game_id)),
             "nick_name": ACCOUNT["nick_name"], "face_url": self.account["head_pic"],
-            "platform_language": "en_US", "launch_command_line": "--from=client", **self.ticket(),
-            **({"user_data_path": self.options.user_data} if self.options.user_data else {})})
+            "platform_language": "en_US", "launch_command_line": "--from=client", **self.ticket()})
         report("game pipe", process=self.process)
+        content = self.options.content and Content(self.options.content, self.game_id, pipe.send)
         try:
             while package := pipe.receive():
                 report("package", cmd=package["cmd"])
                 if "cs_protocol_request" in package:
                     threading.Thread(target=self.relay, args=(pipe, package["cs_protocol_request"]), daemon=True).start()
+                elif content:
+                    content.take(package)
         except OSError:
             pass
 
@@ -265,8 +271,11 @@ def main():
             "--until-folder-goes": "end when the current folder is removed",
             "--no-game-pipe": "do not open the second pipe, which says who plays"}.items():
         parser.add_argument(switch, action="store_true", help=meaning)
-    parser.add_argument("--user-data", metavar="FOLDER", help="where games keep what belongs to the player")
+    parser.add_argument("--content", type=pathlib.Path, metavar="FOLDER",
+                        help="sell additional content, and install it there")
     parser.add_argument("--ca-file", help="the authority of the login site")
+    parser.add_argument("--user-data", metavar="FOLDER", default=os.path.join(tempfile.gettempdir(), "orva-user-data"),
+                        help="gets a folder for each player and game, with his saves")
     parser.add_argument("--servers", metavar="URL", default="http://127.0.0.1",
                         help="where the calls go that games cannot make themselves")
     options = parser.parse_args()

@@ -49,8 +49,10 @@ class Platform:
         self.folder = pathlib.Path(self.place.name)
         self.library = self.folder / "liborva.so"
         link_or_copy(library, self.library)
-        shutil.copytree(pathlib.Path(library).parent / "Vandu", self.folder / "Vandu",
-                        copy_function=link_or_copy)
+        for engine in ("Vandu", "VanduDL"):
+            if (pathlib.Path(library).parent / engine).is_dir():
+                shutil.copytree(pathlib.Path(library).parent / engine, self.folder / engine,
+                                copy_function=link_or_copy)
         (self.folder / "PelmoLauncher").mkdir()
         (self.folder / "PelmoLauncher/launcher.exe").symlink_to(HERE / "launcher.py")
         self.environment = dict(os.environ, ORVA_SCOPE=f"orva-{os.getpid()}")
@@ -62,7 +64,8 @@ class Platform:
         self.web = f"http://127.0.0.1:{self.ports['port']}"
         self.write_settings(settings)
         self.client = self.start("client.py", "--servers", self.web, "--ca-file", self.ports["ca_file"],
-                                 "--user-data", self.folder / "user", stdout=subprocess.PIPE)
+                                 "--user-data", self.folder / "user",
+                                 "--content", self.folder / "content", stdout=subprocess.PIPE)
         self.client.stdout.readline()  # it is ready
         threading.Thread(target=self.client.stdout.read, daemon=True).start()
 

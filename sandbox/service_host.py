@@ -18,10 +18,11 @@ import sys
 
 from aiohttp import web
 
-from service import listen, pages
+from service import files, listen, pages
 from service.calls import Calls
 from service.control import Control
 from service.login import LoginSite
+from service.object_store import STORE
 from service.tickets import TicketOffice
 from service.wire import Schemas
 
@@ -34,7 +35,8 @@ def make_site():
     login = LoginSite(tickets)
     control = Control(tickets, login)
     site = web.Application(middlewares=[control.watch], client_max_size=LARGEST_REQUEST)
-    site.add_routes(control.routes() + Calls(Schemas(SCHEMAS), tickets).routes() + pages.routes(control.reports) + login.routes())
+    site.add_routes(control.routes() + Calls(Schemas(SCHEMAS), tickets).routes() + pages.routes(control.reports)
+                    + login.routes() + files.routes() + STORE.routes())
     return site
 
 

@@ -27,6 +27,7 @@
 #include "orva/platform_side.h"
 #include "orva/query_protocol_mgr.h"
 #include "orva/share/proto/cs/orva_id_message.pb.h"
+#include "orva/storage.h"
 #include "orva/utils.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 #include "service/sandbox_testing.h"
@@ -117,8 +118,6 @@ class Platform final : public IOrvaPlatformSideListener, public IOrvaEvent, publ
     if (package.cmd() == ORVA_GT_GAME_INITIALIZE_RESULT) {
       package.set_cmd(ORVA_TG_PUSH_MSG);
       OrvaPlatformSide::Instance().SendToGame(game_id, package.SerializeAsString());
-    } else if (package.cmd() == ORVA_GT_DOWNLOAD_START_REQUEST) {
-      std::cout << "download " << package.download_start_request().uuid() << std::endl;
     }
   }
 
@@ -169,7 +168,7 @@ int RunPlatform(uint32_t game_process, OrvaID player) {
   while (!ends) {
     for (const std::string& package :
          packages.With([](auto& waiting) { return std::exchange(waiting, {}); })) {
-      side.SendToGame(kGame, package);
+      while (!ends && side.SendToGame(kGame, package) != kSuccess) OrvaFireEvents();
     }
     OrvaFireEvents();
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -285,8 +284,8 @@ TEST_F(GamePipes, BringWhatChangesLater) {
   storage.mutable_cloud_storage_enable_info()->set_enable_storage_for_app(0);
   storage.mutable_cloud_storage_enable_info()->set_enable_storage_for_player(1);
   Receive(storage);
-  EXPECT_FALSE(OrvaSDKGlobal::Instance().GetStorageSwitches(kGame).for_game);
-  EXPECT_TRUE(OrvaSDKGlobal::Instance().GetStorageSwitches(kGame).for_player);
+  EXPECT_FALSE(StorageHvbHelper::Instance().IsCloudStorageEnabledForApp());
+  EXPECT_TRUE(StorageHvbHelper::Instance().IsCloudStorageEnabledForPlayer());
 
   OrvaGameMessage start;
   start.set_cmd(ORVA_TG_GAME_INITIALIZE_INFO);
@@ -347,7 +346,7 @@ TEST_F(GamePipes, LeadADedicatedServerThroughTheGameToThePlatform) {
   EXPECT_TRUE(server.Says(R"("path": "C:\\games\\one\\orva_sdk_hvb_platform.dll")"));
   EXPECT_TRUE(server.Says(
       R"("orva_ip": "127.0.0.98", "orva_port": 4321, "game_id": 2000123, "hvb_id": 900001)"));
-  EXPECT_TRUE(PumpUntil([] { return platform_->Heard("download map-1"); }));
+  EXPECT_TRUE(server.Says(R"("uuid": "map-1", "result": 0)")) << "the platform has answered";
 }
 
 TEST_F(GamePipes, CutOffWhoSendsTooMuchAndPassOverGarbage) {

@@ -17,6 +17,8 @@
 #include <functional>
 #include <thread>
 
+#include "orva/dlc.h"
+#include "orva/download.h"
 #include "orva/friend_push_msg.h"
 #include "orva/load.h"
 #include "orva/login_account_mgr.h"
@@ -69,6 +71,83 @@ class PaymentHandler final : public IOrvaCallResult {
 
   std::string answer;
 };
+
+class DownloadHandler final : public IDownload_mgr_event {
+ public:
+  void OnDownloadTaskRunning(uint32_t, OrvaGameID, uint32_t) override { is_running = true; }
+  void OnDownloadResult(uint32_t, OrvaGameID, const OrvaBaseString&, const OrvaBaseString&,
+                        uint32_t download_result, bool, uint64_t, uint64_t) override {
+    result = download_result;
+    has_ended = true;
+  }
+
+  uint32_t result = 0;
+  bool is_running = false, has_ended = false;
+};
+
+/// Beside the library. False when it is not taken, or does not begin.
+bool BeginDownload(const OrvaLibrary& orva, const std::string& path, const std::string& name,
+                   const std::shared_ptr<DownloadHandler>& handler) {
+  auto* downloads = orva.Component<Download_mgr>();
+  downloads->RegisterEventHandler(handler);
+  const std::string file = library_path.parent_path() / name;
+  return downloads->download((web + path).c_str(), file.c_str(), kGame, 0, 0) != kNoDownloadTask &&
+         PumpUntil(orva, [&] { return handler->is_running; });
+}
+
+class ContentHandler final : public IOrvaEvent {
+ public:
+  explicit ContentHandler(const OrvaLibrary& orva) : orva_(orva) {
+    for (const std::uint32_t event_id : kEvents) orva_.RegisterEvent(event_id, this);
+  }
+  ~ContentHandler() {
+    for (const std::uint32_t event_id : kEvents) orva_.UnregisterEvent(event_id, this);
+  }
+
+  void OnOrvaEvent(std::uint32_t event_id, EventBase* event) override {
+    if (event_id == kDlcInstallFinished) result_ = static_cast<DlcInstallFinished*>(event)->result;
+    if (event_id == kDlcUninstallFinished) {
+      result_ = static_cast<DlcUninstallFinished*>(event)->result;
+    }
+    last_event_ = event_id;
+  }
+
+  bool Succeeds(std::uint32_t event_id) {
+    return PumpUntil(orva_, [&] { return last_event_ == event_id; }) && result_ == kSuccess;
+  }
+
+ private:
+  static constexpr std::uint32_t kEvents[] = {kDlcInstallFinished, kDlcUninstallFinished,
+                                              kCheckAllDlcsStateReadyResult};
+  const OrvaLibrary& orva_;
+  std::uint32_t last_event_ = 0;
+  OrvaResult result_ = kSuccess;
+};
+
+/// Installs and removes a map that the platform sells.
+void TryAdditionalContent(const OrvaLibrary& orva) {
+  constexpr OrvaDlcID kCastle = 1001;
+  ContentHandler handler(orva);
+  auto* content = orva.Component<OrvaDlcHelper>();
+  OrvaDlcInitInfo init;
+  init.game_id = kGame;
+  content->Initialize(&init);
+  content->AsyncCheckAllDlcsStateReady("");
+  ASSERT_TRUE(handler.Succeeds(kCheckAllDlcsStateReadyResult));
+  EXPECT_EQ(content->GetDlcCount(), 2u);
+
+  OrvaBaseString path;
+  ASSERT_TRUE(content->AsyncInstallDlc(kCastle, ""));
+  ASSERT_TRUE(handler.Succeeds(kDlcInstallFinished));
+  EXPECT_TRUE(content->IsDlcInstalled(kCastle, &path));
+  const std::filesystem::path map = std::string(path.text()) + "/map";
+  EXPECT_TRUE(std::filesystem::exists(map));
+
+  ASSERT_TRUE(content->AsyncRemoveDlc(kCastle, ""));
+  ASSERT_TRUE(handler.Succeeds(kDlcUninstallFinished));
+  EXPECT_FALSE(content->IsDlcInstalled(kCastle, nullptr));
+  EXPECT_FALSE(std::filesystem::exists(map));
+}
 
 std::string Pixel(const OrvaGetImageDataResult& picture, int x, int y) {
   const unsigned char* pixel = picture.pixels.data() + y * picture.row_bytes + x * 4;
@@ -173,6 +252,8 @@ TEST(Game, LivesWithThePlatformFromLoadingTheLibraryToItsLastLogLine) {
   EXPECT_TRUE(PumpUntil(orva, [&] { return !payment.answer.empty(); }));
   EXPECT_NE(payment.answer.find("goods=1002x2"), std::string::npos) << payment.answer;
 
+  TryAdditionalContent(orva);
+
   auto* utils = orva.Component<OrvaUtils>();
   EXPECT_EQ(utils->AsyncGetImageData(web + "/pictures/title.png", 0, 0, "title"), kSuccess);
   ASSERT_TRUE(PumpUntil(orva, [&] { return handler.count == 1; }));
@@ -190,6 +271,14 @@ TEST(Game, LivesWithThePlatformFromLoadingTheLibraryToItsLastLogLine) {
   EXPECT_NE(picture.result, kSuccess);
   EXPECT_STREQ(picture.user_data.text(), "missing");
 
+  const auto download = std::make_shared<DownloadHandler>();
+  ASSERT_TRUE(BeginDownload(orva, "/files/5000/map", "map", download));
+  EXPECT_TRUE(PumpUntil(orva, [&] { return download->has_ended; }));
+  EXPECT_EQ(download->result, 0u);
+  EXPECT_EQ(std::filesystem::file_size(library_path.parent_path() / "map"), 5000u);
+
+  const auto endless = std::make_shared<DownloadHandler>();
+  EXPECT_TRUE(BeginDownload(orva, "/hang", "endless", endless));
   utils->AsyncGetImageData(web + "/hang", 0, 0, "");
   std::this_thread::sleep_for(std::chrono::milliseconds(200));
   EXPECT_TRUE(EndsInAForkedCopy(orva));
@@ -243,6 +332,7 @@ int StopInAHandler() {
 int ExitDuringATransfer() {
   const OrvaLibrary orva(library_path.c_str());
   if (!orva.Initialize(kGame, {})) return 1;
+  if (!BeginDownload(orva, "/hang", "endless", std::make_shared<DownloadHandler>())) return 2;
   orva.Component<OrvaUtils>()->AsyncGetImageData(web + "/hang", 0, 0, "");
   std::this_thread::sleep_for(std::chrono::milliseconds(200));
   return 0;

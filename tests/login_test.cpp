@@ -96,6 +96,10 @@ std::string PlayerName() {
   return Helper().GetLoggedUserInfo(&info) == kSuccess ? info.nickname.text() : "nobody";
 }
 
+std::string SavesFolder() {
+  return CommonInfo::Instance().GetWStringValue(FolderKey::kCloudRootFolder);
+}
+
 /// Whose cookies the browser gets.
 std::string CookieOwner() {
   OrvaArray<OrvaPlatformCookie> cookies;
@@ -191,6 +195,7 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
   ASSERT_TRUE(FireUntil([&] { return Helper().IsAccountSameAsPelmo(&same) == kSuccess; }));
   EXPECT_FALSE(same);
   EXPECT_EQ(PlayerName(), "Dora");
+  EXPECT_EQ(SavesFolder(), "") << "the client's is Ada's";
   {
     EXPECT_EQ(Helper().AsyncSwitchAccount("no"), kSuccess);
     EXPECT_EQ(Helper().AsyncPelmoLogin(0, "meanwhile"), kFailure);
@@ -204,6 +209,7 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
   }
   EXPECT_EQ(PlayerName(), "Ada");
   EXPECT_EQ(CurrentAccount(), 900001u);
+  EXPECT_TRUE(SavesFolder().ends_with("/700001/2000123")) << SavesFolder();
   EXPECT_EQ(events.Next(kOrvaPlatformCookieRefreshNotify), "0 700001 ; ");
   EXPECT_EQ(CookieOwner(), "700001");
   EXPECT_EQ(Helper().IsAccountSameAsPelmo(&same), kSuccess);
@@ -226,7 +232,7 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
   }
 
   // What is under way when another player comes is his.
-  SandboxSite(web).SetFaults(R"([{"do": "delay", "seconds": 10, "times": 1, "path": "upticket"}])");
+  SandboxSite(web).SetFaults(R"([{"do": "delay", "seconds": 60, "times": 1, "path": "upticket"}])");
   EXPECT_EQ(OrvaPlatformFactory()->PlatformUtils()->AsyncSetupBrowserCookies("late"), kSuccess);
   {
     EXPECT_EQ(Helper().AsyncPelmoLogin(0, "again"), kSuccess);

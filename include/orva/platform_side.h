@@ -9,6 +9,8 @@
 //  4. For each process of a game it calls `AddGame`, and `RemoveGame` when the process has ended. A
 //     game opens its pipe when it has its link to the client (docs/processes.md).
 //
+// The library makes the downloads that games ask for.
+//
 // Messages are passed as their bytes; the schemas are in schemas/. Classes for them must be made
 // with `protoc --cpp_out=lite:FOLDER`: full ones have the same names as those of the library, and
 // libprotobuf takes each name once.

@@ -2,11 +2,13 @@
 that its creators see. Whoever asks names himself in the stamp; a request that comes again, as its GUID
 tells, gets its first answer again."""
 import copy
+import hashlib
 import itertools
-import secrets
+import json
 import time
 
 from methods import method
+from service.object_store import STORE
 from service.tickets import PLAYER_USER
 
 OK = 0
@@ -18,7 +20,6 @@ BUCKET = "works-1"
 works, reviews, versions = {}, {}, {}  # the records by the works' numbers, and each work's versions
 subscribers, fans, scores = {}, {}, {}  # of works: players, and what players gave
 numbers = itertools.count(4001)
-signs = {}  # what a signature is good for: bucket, work, and 1 to read or 2 to write
 
 
 def changed(record, **fields):
@@ -208,14 +209,25 @@ def get_score_stats(request, caller):
 
 # ---- leave to use the object store ---------------------------------------------------------------
 
-def secrets_so_far():
-    return [text.encode() for text in signs]
+WRITE = 2
 
 
 def sign(caller, number, bucket, kind):
-    text = secrets.token_hex(16)
-    signs[text] = bucket, number, kind
-    return {"sign": text, "url": f"http://{caller.site}/objects/{bucket}/{number}"}
+    """For all objects of a work."""
+    folder = f"{bucket}/{number}/"
+    return {"sign": STORE.sign(folder, write=kind == WRITE), "url": f"http://{caller.site}/objects/{folder[:-1]}"}
+
+
+def stored_files(number):
+    """The content of all versions that players can go back to."""
+    for version in versions.get(number, []):
+        folder = f"{version['bucket_name']}/{number}/"
+        content = json.loads(STORE.objects[f"{folder}description_{version['version_id']}.json"].data).get("content", {})
+        for file in content.get("files", []):
+            data = STORE.objects[folder + content["root_dir"] + file["file_path"]].data
+            if hashlib.sha1(data).hexdigest() != file["sha"]:
+                raise ValueError(f"{file['file_path']} of version {version['version_id']}")
+            yield data
 
 
 @user_space_method("QueryBucketList")

@@ -2,15 +2,18 @@
 
   GET  /sandbox/ticket?account=ID          the record of a new ticket: 331 bytes
   GET  /sandbox/ticket?player=ID&game=ID   the same for a game: 1,107 bytes
+  GET  /sandbox/sign?names=BEGIN&for=write the signature for objects, see object_store.py; seconds=
   GET  /sandbox/secrets                    the tickets, keys, logins and signatures so far, in hex: no log may tell them
   GET  /sandbox/requests                   what came in, oldest first, but for /sandbox itself
   GET  /sandbox/reports                    the quality reports
   GET  /sandbox/messages                   what players have sent each other
+  GET  /sandbox/versions?work=NUMBER       all files of all versions of a work, one behind the other; 409 when one is missing
   POST /sandbox/faults                     how to misbehave from now on: a list of faults
 
 A fault is an object. "do" names one of the functions below. "path" is a part of the paths that it is
-for, "address" and "scheme" where the request must arrive, "times" how often it happens; each may be
-left out. The first fault that fits a request happens.
+for, "address" and "scheme" where the request must arrive, "op" what is asked of the object store,
+"after" how many such requests pass before, "times" how often it happens; each may be left out. The
+first fault that fits a request happens.
 
   [{"do": "delay", "seconds": 3, "path": "GetHvbid"}, {"do": "refuse", "address": "127.0.0.2", "times": 1}]
 """
@@ -22,7 +25,7 @@ import traceback
 from aiohttp import web
 
 from methods import friends, user_space
-from service import tea
+from service import object_store, tea
 from service.calls import encode_json
 
 
@@ -40,14 +43,32 @@ async def delay(request, handler, fault):
 
 
 async def cut(request, handler, fault):
-    """Half of the reply."""
+    """Half of the reply, or its first "bytes"."""
     whole = await handler(request)
     response = web.StreamResponse(status=whole.status, headers=whole.headers)
     response.content_length = len(whole.body)
     await response.prepare(request)
-    await response.write(whole.body[:len(whole.body) // 2])
+    await response.write(whole.body[:fault.get("bytes", len(whole.body) // 2)])
     request.transport.close()
     return response
+
+
+async def slow(request, handler, fault):
+    """The whole reply, at "speed" bytes a second."""
+    whole = await handler(request)
+    response = web.StreamResponse(status=whole.status, headers=whole.headers)
+    await response.prepare(request)
+    piece = max(fault["speed"] // 20, 1)
+    for start in range(0, len(whole.body), piece):
+        await response.write(whole.body[start:start + piece])
+        await asyncio.sleep(0.05)
+    return response
+
+
+async def change(request, handler, fault):
+    """Another file under the same name."""
+    request["version"] = 2
+    return await handler(request)
 
 
 async def status(request, handler, fault):
@@ -102,7 +123,7 @@ async def answer(request, handler, fault):
 
 
 FAULTS = {function.__name__: function for function in (
-    refuse, delay, cut, status, show_header, endless, redirect, no_error_header, error, other_key, answer)}
+    refuse, delay, cut, slow, change, status, show_header, endless, redirect, no_error_header, error, other_key, answer)}
 
 
 # ---- the control interface -----------------------------------------------------------------------
@@ -118,6 +139,7 @@ class Control:
                 web.get("/sandbox/requests", lambda _: web.json_response(self.requests)),
                 web.get("/sandbox/reports", lambda _: web.json_response(self.reports)),
                 web.get("/sandbox/messages", lambda _: web.json_response(friends.messages)),
+                web.get("/sandbox/versions", self.give_versions),
                 web.post("/sandbox/faults", self.set_faults)]
 
     async def give_ticket(self, request):
@@ -125,9 +147,15 @@ class Control:
         user = int(query.get("account") or query["player"])
         return web.Response(body=self.tickets.issue(user, int(query.get("game", 0))).record())
 
+    async def give_versions(self, request):
+        try:
+            return web.Response(body=b"\n".join(user_space.stored_files(int(request.query["work"]))))
+        except (KeyError, ValueError) as missing:
+            return web.Response(status=409, text=f"{missing} is missing")
+
     async def tell_secrets(self, request):
-        secrets_so_far = self.tickets.secrets() + self.login.secrets() + user_space.secrets_so_far()
-        return web.json_response([secret.hex() for secret in secrets_so_far])
+        known = self.tickets.secrets() + self.login.secrets() + object_store.STORE.secrets()
+        return web.json_response([secret.hex() for secret in known])
 
     async def set_faults(self, request):
         faults = await request.json()
@@ -140,8 +168,10 @@ class Control:
     def take_fault(self, entry):
         for fault in self.faults:
             fits = (fault.get("path", "") in entry["path"] and fault.get("times", 1) > 0
-                    and all(fault.get(key, entry[key]) == entry[key] for key in ("address", "scheme")))
-            if fits:
+                    and all(fault.get(key, entry[key]) == entry[key] for key in ("address", "scheme", "op")))
+            if fits and fault.get("after", 0) > 0:
+                fault["after"] -= 1
+            elif fits:
                 if "times" in fault:
                     fault["times"] -= 1
                 return fault
@@ -151,7 +181,8 @@ class Control:
     async def watch(self, request, handler):
         """Every request passes here: it is written down, and may meet a fault."""
         entry = {"address": request.transport.get_extra_info("sockname")[0], "scheme": request.scheme,
-                 "host": request.host, "method": request.method, "path": request.path_qs, "status": 0}
+                 "host": request.host, "method": request.method, "path": request.path_qs, "status": 0,
+                 "op": await object_store.operation(request)}
         fault = None
         if not request.path.startswith("/sandbox/"):
             self.requests.append(entry)

@@ -7,8 +7,12 @@
 #include "account/game_ticket.h"
 #include "account/id_switch.h"
 #include "account/player.h"
+#include "api/dlc_link.h"
+#include "api/download_link.h"
 #include "api/platform_side.h"
+#include "api/storage_link.h"
 #include "base/log.h"
+#include "content/dlc_helper.h"
 #include "core/common_info.h"
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
@@ -55,9 +59,7 @@ void ApplyPlaces(const OrvaGameInitializeInfo& info) {
   CommonInfo& common = CommonInfo::Instance();
   if (!info.orva_ip().empty()) common.SetStringValue(TextKey::kServiceHost, info.orva_ip());
   common.SetIntValue(IntKey::kServicePort, info.orva_port());
-  if (info.has_quota()) common.SetLongValue(LongKey::kStorageQuota, info.quota());
   SetFolder(FolderKey::kUserDataFolder, info.user_data_path());
-  SetFolder(FolderKey::kCloudRootFolder, info.user_data_path());
   SetFolder(FolderKey::kPlatformFolder, info.platfrom_install_path());
   SetFolder(FolderKey::kGameFolder, info.game_install_path());
 }
@@ -108,10 +110,6 @@ void ApplyPlatform(const OrvaGameInitializeInfo& info) {
   utils.SetUseFullDirtyWords(info.use_full_dirty_words());
 }
 
-void ApplyStorage(OrvaGameID game_id, uint32_t for_game, uint32_t for_player) {
-  OrvaSDKGlobal::Instance().SetStorageSwitches(game_id, {for_game != 0, for_player != 0});
-}
-
 void ApplyLoginAccount(const OrvaGameInitializeInfo& info) {
   OrvaLoginAccountMgr& accounts = OrvaLoginAccountMgr::Instance();
   if (info.has_account_info()) accounts.SetLoginAccountType(info.account_info().account_type());
@@ -126,7 +124,9 @@ void RenewSignTicket(const std::string& ticket) {
 
 /// What is said of another game, or of another player than the one who plays, changes nothing.
 void ApplyInitializeInfo(const OrvaGameInitializeInfo& info) {
-  if (info.game_id() != CurrentGame() || !SetClientPlayer(ReadPlayer(info))) {
+  const bool plays = info.game_id() == CurrentGame() && SetClientPlayer(ReadPlayer(info));
+  ApplyStorage(info);
+  if (!plays) {
     ORVA_LOG(kNotice, "[GameLink]ApplyInitializeInfo, not taken: game_id = [{}], orva_id = [{}]",
              info.game_id(), info.orva_id());
     return;
@@ -135,9 +135,6 @@ void ApplyInitializeInfo(const OrvaGameInitializeInfo& info) {
   ApplyPlaces(info);
   ApplyNetwork(info);
   ApplyPlatform(info);
-  if (info.has_enable_storage_for_app() || info.has_enable_storage_for_player()) {
-    ApplyStorage(info.game_id(), info.enable_storage_for_app(), info.enable_storage_for_player());
-  }
 }
 
 /// Follows both: the client's link, and the pipes that it leads to.
@@ -152,14 +149,18 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
 
   /// Calls can go through the platform only while there is a way to it.
   void Update(uint32_t pipe_id) override {
-    if (pipe_id == OwnPipe()) CsProtocolAdaptor::Instance().Initialize();
+    if (pipe_id != OwnPipe()) return;
+    CsProtocolAdaptor::Instance().Initialize();
+    OrvaDlcHelperImpl::Instance().OnPlatformConnected();
   }
 
   /// Nobody else knows whether the platform can be reached: calls find out for themselves.
   void OnPipeEnded(uint32_t pipe_id) override {
+    EndDownloads(pipe_id);
     if (pipe_id != OwnPipe()) return;
     CsProtocolAdaptor::Instance().Uninitialize();
     OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
+    OrvaDlcHelperImpl::Instance().OnPlatformGone();
   }
 
   /// Who the game is, only its platform says: not a server that the game has started.
@@ -178,9 +179,7 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
         break;
       case ORVA_TG_CLOUD_STORAGE_ENABLE:
         if (package.has_cloud_storage_enable_info()) {
-          const OrvaCloudStorageEnableInfo& info = package.cloud_storage_enable_info();
-          ApplyStorage(info.game_id(), info.enable_storage_for_app(),
-                       info.enable_storage_for_player());
+          ApplyStorageSwitches(package.cloud_storage_enable_info());
         }
         break;
       case ORVA_HVB_UPDATE_SIGN_TICKET:
@@ -190,11 +189,14 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
         RenewClientTickets(package.update_ticket_info().hvb_ticket(), "");
         break;
       default:
+        OrvaDlcHelperImpl::Instance().OnPlatformPackage(package);
         break;
     }
   }
 
   void OnReceiveGamePackage(uint32_t pipe_id, const GameMessage& package) override {
+    if (TakeDownloadRequest(pipe_id, package)) return;
+    if (TakeDlcRequest(pipe_id, package)) return;
     TellPlatformProgram(pipe_id, package);
   }
 
@@ -232,7 +234,11 @@ void StartPlatformLink(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factor
       [games = factory.game_helper()] { return games->FindPlatformGame(); });
   static const auto& link =
       *new std::shared_ptr<GameLink>(std::make_shared<GameLink>(factory.login_helper()));
-  OnOtherPlayer([utils = factory.platform_utils()] { utils->OnOtherPlayer(); });
+  StartStorageLink();
+  OnOtherPlayer([utils = factory.platform_utils()] {
+    utils->OnOtherPlayer();
+    OrvaDlcHelperImpl::Instance().OnOtherPlayer(CurrentPlayer());
+  });
   PelmoConnector::Instance().SetGame(game_id, OrvaSDKGlobal::Instance().IsDevMode());
   PelmoConnector::Instance().AddReceiver(factory.login_helper());
   PelmoConnector::Instance().AddReceiver(factory.game_helper());

@@ -7,7 +7,9 @@
 #include <vector>
 
 #include "account/player.h"
+#include "api/storage_link.h"
 #include "base/log.h"
+#include "content/dlc_helper.h"
 #include "core/sdk_global.h"
 #include "link/cs_protocol_adaptor.h"
 #include "link/named_pipe_mgr.h"
@@ -68,6 +70,10 @@ class PlatformSide final : public OrvaPlatformSide,
       return ORVA_FAIL(kErrorInvalidParam, "[OrvaPlatformSide]AddGame, input param is invalid");
     }
     SetGameFolder(game_id, greeting.initialize_info().user_data_path());
+    FillStorage(greeting.mutable_initialize_info());
+    if (!games_.contains(process)) {  // from then on the game says itself who plays
+      OrvaDlcHelperImpl::Instance().SetCurrentOrvaId(game_id, greeting.initialize_info().orva_id());
+    }
     games_[process] = {game_id, std::move(greeting)};
     RecordProcesses(game_id);
     NamedPipeMgr::Instance().AddPipe(process + kFirstGamePipe, PipeRole::kGuest);
@@ -93,10 +99,17 @@ class PlatformSide final : public OrvaPlatformSide,
     return NamedPipeMgr::Instance().SendToGame(game_id, message) ? kSuccess : kFailure;
   }
 
-  void TellListener(uint32_t pipe_id, const GameMessage& package) {
+  bool TellListener(uint32_t pipe_id, const GameMessage& package) {
     const auto found = games_.find(pipe_id - kFirstGamePipe);
-    if (listener_ == nullptr || found == games_.end()) return;
+    if (listener_ == nullptr || found == games_.end()) return false;
     listener_->OnGamePackage(found->second.game_id, found->first, package.SerializeAsString());
+    return true;
+  }
+
+  GameAtPipe FindGame(uint32_t pipe_id) const {
+    const auto found = games_.find(pipe_id - kFirstGamePipe);
+    if (found == games_.end()) return {};
+    return {found->second.game_id, found->second.greeting.initialize_info().orva_id()};
   }
 
  private:
@@ -140,8 +153,10 @@ class PlatformSide final : public OrvaPlatformSide,
 
 OrvaPlatformSide& OrvaPlatformSide::Instance() { return PlatformSide::Instance(); }
 
-void TellPlatformProgram(uint32_t pipe_id, const GameMessage& package) {
-  PlatformSide::Instance().TellListener(pipe_id, package);
+bool TellPlatformProgram(uint32_t pipe_id, const GameMessage& package) {
+  return PlatformSide::Instance().TellListener(pipe_id, package);
 }
+
+GameAtPipe FindGameAtPipe(uint32_t pipe_id) { return PlatformSide::Instance().FindGame(pipe_id); }
 
 }  // namespace pelmo

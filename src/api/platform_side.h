@@ -4,10 +4,19 @@
 #include <cstdint>
 
 #include "link/game_pipe.h"
+#include "orva/id.h"
 
 namespace pelmo {
 
-/// For packages of games that nobody here handles. Nothing happens in a game.
-void TellPlatformProgram(uint32_t pipe_id, const GameMessage& package);
+/// For packages of games that nobody here handles. False when there is nobody to tell, as in a
+/// game.
+bool TellPlatformProgram(uint32_t pipe_id, const GameMessage& package);
+
+/// Zeros when it is no game's pipe, and in a game.
+struct GameAtPipe {
+  OrvaGameID game_id = 0;
+  OrvaID player = 0;  // as the platform's program has said
+};
+GameAtPipe FindGameAtPipe(uint32_t pipe_id);
 
 }  // namespace pelmo

@@ -10,6 +10,7 @@
 #include "core/log_cleaner.h"
 #include "core/sdk_global.h"
 #include "core/settings.h"
+#include "download/download_mgr.h"
 #include "orva/callback_mgr.h"
 #include "package/format.h"
 #include "platform/clock.h"
@@ -18,6 +19,7 @@
 #include "service/appstore_info.h"
 #include "service/qos.h"
 #include "service/service_invoke.h"
+#include "storage/storage_helper.h"
 #include "tasks/stop.h"
 #include "tasks/task.h"
 #include "ui/qmf_ui.h"
@@ -101,6 +103,8 @@ void Pump(OrvaPlatformFactoryImpl& factory) {
 void StopWindows() { GetQMFUI()->Uninitialize(); }
 
 void StopServices() {
+  DownloadMgrImpl::StopIfUsed();
+  StorageHvbHelperImpl::Instance().Shutdown();  // what a save still waits for needs the workers
   StopPlatformLink();
   Async_task_mgr::Instance().Finalize();
   Qos::Instance().Stop();

@@ -103,6 +103,11 @@ void OrvaLoginHelperImpl::OnDisconnected() {
 }
 
 void OrvaLoginHelperImpl::OnPelmoUser(OrvaID orva_id) {
+  {
+    std::lock_guard lock(client_info_lock_);
+    has_client_info_ = true;
+  }
+  client_info_came_.notify_all();
   const PelmoUser known = pelmo_user_.Get();
   if (!known.is_known() || known.orva_id == orva_id) return;
   pelmo_user_.Set({});

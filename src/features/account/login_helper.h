@@ -5,8 +5,10 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <string>
 
 #include "account/login_challenge.h"
@@ -63,6 +65,7 @@ class OrvaLoginHelperImpl final : public IOrvaLoginHelper,
   void CheckCouldQuickLogin(const Chain& run, const std::shared_ptr<bool>& could);
   void AsyncShowLoginWindow(const Chain& run, const Usid& usid);
   void AddSignIn(const Chain& run, const Usid& usid);
+  void WaitForClientInfo();
   void OnLoginFinished(OrvaResult result, const std::string& user_data);
 
   // quick_login.cpp
@@ -79,6 +82,9 @@ class OrvaLoginHelperImpl final : public IOrvaLoginHelper,
   std::atomic<bool> is_busy_ = false;  // with a sign-in or a switch
   FindPlatformGame find_platform_game_ = [] { return OrvaGameID{0}; };
   Guarded<PelmoUser> pelmo_user_;
+  std::mutex client_info_lock_;
+  std::condition_variable_any client_info_came_;
+  bool has_client_info_ = false;
   Guarded<std::function<void(bool)>> connection_waiter_;  // of a run that waits for the client
 };
 

@@ -1,4 +1,6 @@
 // The steps of a sign-in.
+#include <chrono>
+
 #include "account/login_helper.h"
 #include "account/login_site.h"
 #include "account/signed_in.h"
@@ -31,7 +33,11 @@ OrvaResult OrvaLoginHelperImpl::AsyncPelmoLogin(const uint32_t&, const OrvaBaseS
     }
   });
   AddSignIn(run, usid);
-  run->Then([=] { SyncQueryUserInfo() ? run->Resolve() : run->Reject(); });
+  run->Then([=] {
+    if (!SyncQueryUserInfo()) return run->Reject();
+    self->WaitForClientInfo();
+    run->Resolve();
+  });
   run->OnMainThread();
   run->Then([=] {
     self->OnLoginFinished(kSuccess, tag);
@@ -84,6 +90,16 @@ void OrvaLoginHelperImpl::AsyncShowLoginWindow(const Chain& run, const Usid& usi
   if (GetLoginWindow()->Navigate(LoginSiteUrl("/web/index.html"), on_answer)) return;
   ORVA_LOG(kError, "[OrvaLoginHelperImpl]AsyncShowLoginWindow failed to show");
   run->Reject();
+}
+
+/// A game looks for the player's saves as soon as he has signed in, and the client says where they
+/// are.
+void OrvaLoginHelperImpl::WaitForClientInfo() {
+  if (!PelmoConnector::Instance().IsConnected()) return;
+  const WaitsForOthers mark;
+  std::unique_lock lock(client_info_lock_);
+  client_info_came_.wait_for(lock, LibraryStop(), std::chrono::seconds(2),
+                             [this] { return has_client_info_; });
 }
 
 /// The game may begin the next one in its handler.

@@ -51,10 +51,19 @@ void Publish(const Player& player) {
   common.SetLongValue(LongKey::kPlayer, player.id);
 }
 
+Guarded<std::function<void(OrvaID)>>& LeavingCall() {
+  static auto& call = *new Guarded<std::function<void(OrvaID)>>([](OrvaID) {});
+  return call;
+}
+
 /// Whether he is another one than before.
 bool SignIn(Players& players, const Player& player) {
   Player& current = players.current;
   const bool is_other = !IsSame(current, player);
+  if (is_other && current.id != 0) {
+    CommonInfo::Instance().SetLongValue(LongKey::kPlayer, 0);
+    LeavingCall().Get()(player.id);
+  }
   if (is_other) {
     current = {};
     AppstoreInfo::Instance().ForgetTickets();
@@ -82,6 +91,8 @@ void SetPlayer(const Player& player) {
       AllPlayers().With([&](Players& players) { return SignIn(players, player); });
   if (is_other) OtherPlayerCall().Get()();
 }
+
+void BeforeOtherPlayer(std::function<void(OrvaID)> call) { LeavingCall().Set(std::move(call)); }
 
 void OnOtherPlayer(std::function<void()> call) { OtherPlayerCall().Set(std::move(call)); }
 

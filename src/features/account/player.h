@@ -37,6 +37,9 @@ void SetPlayer(const Player& player);
 /// All but the game ticket.
 Player GetPlayer();
 
+/// Called before another player takes the place of the one who plays, while nobody does.
+void BeforeOtherPlayer(std::function<void(OrvaID next)> call);
+
 /// Called when another player has signed in and all that is his is in its place.
 void OnOtherPlayer(std::function<void()> call);
 

@@ -1,0 +1,110 @@
+// Carries a player's saves of one game between this machine and the cloud. The platform's own
+// program does so before it starts a game and after the game has ended; a game without the platform
+// may do it itself.
+//
+//   IOrvaStorage* saves = StorageHvbHelper::Instance().CreateRemoteStorage();
+//   saves->Initial(info);
+//   saves->BeginSynchronize(true, false);
+//
+// A `StorageBeginSyncResult` then tells whether something is to be carried, and which way. Sign in
+// first. One thing goes on at a time: what is asked for meanwhile fails, and changes nothing.
+#pragma once
+
+#include <cstdint>
+
+#include "orva/component.h"
+#include "orva/event.h"
+#include "orva/space_work.h"
+
+namespace pelmo {
+
+/// Results of these events.
+enum OrvaStorageSyncCode : std::uint32_t {
+  kSDKErrorSyncError = 1062010,         // it could not be found out
+  kSDKErrorSyncConflict = 1062011,      // both sides have changed: ask the player
+  kSDKErrorSyncNeedDownload = 1062012,  // the cloud has newer saves
+  kSDKErrorSyncNeedUpload = 1062013,    // this machine has
+  kSDKErrorDownloadFailed = 1062014,
+  kSDKErrorUploadFailed = 1062015,
+  kSDKErrorUploadTooBig = 1062016,
+  kSDKErrorDownloadCanceled = 1062017,
+  kSDKErrorUploadCanceled = 1062018,
+  kSDKErrorDownloadContentError = 1062019,  // the old saves are in `backup_path`
+  kSDKErrorNotSamePlayer = 1062020,         // the game's own folder holds another player's saves
+  kSDKErrorGameCrash = 1062021,             // this machine's saves come from a game that crashed
+};
+
+struct RemoteStorageGameInfo {
+  OrvaGameID game_id = 0;
+  OrvaID user_id = 0;
+  std::uint64_t session_id = 0;
+  OrvaBaseString file_path;        // the player's "cloud_storage" folder of this game
+  std::uint32_t total_quota = 0;   // bytes
+  OrvaBaseString fixed_file_path;  // with `use_fixed_path`: where the game itself keeps its saves
+  bool use_fixed_path = false;
+};
+
+struct StorageBeginSyncResult : OrvaEvent<kStorageBeginSyncResult> {
+  std::uint32_t code = 0;  // 0: nothing to do
+  std::uint64_t server_file_size = 0;
+  std::uint64_t local_file_size = 0;
+  bool has_server_file = false;
+  bool has_local_file = false;
+  std::uint32_t server_time_stamp = 0;  // of the last change, seconds since 1970
+  std::uint32_t local_time_stamp = 0;
+  bool auto_sync = false;
+};
+
+struct StorageDownloadResult : OrvaEvent<kStorageDownloadResult> {
+  std::uint32_t code = 0;
+  std::uint32_t file_count = 0;
+  OrvaBaseString backup_path;
+  bool auto_sync = false;
+};
+
+struct StorageUploadResult : OrvaEvent<kStorageUploadResult> {
+  std::uint32_t code = 0;
+  std::uint32_t file_count = 0;
+};
+
+struct StorageSyncProgress : OrvaEvent<kStorageSyncProgress> {
+  std::uint32_t progress = 0;   // percent
+  std::uint32_t left_time = 0;  // seconds
+};
+
+struct StorageListRecentVersionResult : OrvaEvent<kStorageListRecentVersionResult> {
+  OrvaArray<SpaceWorkVersionInfo> versions;
+};
+
+struct StorageSyncSpecifiedVersionResult : OrvaEvent<kStorageSyncSpecifiedVersionResult> {
+  std::uint32_t version_id = 0;
+};
+
+class IOrvaStorage : public IOrvaComponent {
+ public:
+  /// False when it lacks a game, a player or a folder, or when the saves lie elsewhere.
+  virtual bool Initial(const RemoteStorageGameInfo& info) = 0;
+
+  /// `first_time` before the game, not after it. With `auto_sync` nobody is told of the progress.
+  /// Answered by a `StorageBeginSyncResult`.
+  virtual void BeginSynchronize(bool first_time, bool auto_sync) = 0;
+  /// Takes the cloud's saves. Answered by a `StorageDownloadResult`. Not while the game runs.
+  virtual void SynClientFromSvr() = 0;
+  /// Gives this machine's saves to the cloud. Answered by a `StorageUploadResult`.
+  virtual void SynSvrFromClient() = 0;
+  virtual void SetRequestStopped(bool stopped) = 0;
+  virtual bool GetQuota(std::uint32_t* total_quota_bytes, std::uint32_t* available_quota_bytes) = 0;
+  /// Ends a transfer. No result follows for it.
+  virtual void CancelSync() = 0;
+
+  /// Answered by a `StorageListRecentVersionResult`.
+  virtual bool AsyncListRecentStorages() = 0;
+  /// Back to one of them. Answered by a `StorageSyncSpecifiedVersionResult`.
+  virtual bool AsyncRevertStorageToVersion(const SpaceWorkVersionInfo& version) = 0;
+
+  virtual void SetIsAutoSync(bool auto_sync) = 0;
+  /// As before the game, for games whose saves are not kept as a work.
+  virtual void BeginSynchronize() = 0;
+};
+
+}  // namespace pelmo

@@ -1,0 +1,14 @@
+// Downloads that games ask the platform's program for, also for their dedicated servers.
+#pragma once
+
+#include <cstdint>
+
+#include "link/game_pipe.h"
+
+namespace pelmo {
+
+/// True when it was such a request, and this is the platform's program.
+bool TakeDownloadRequest(uint32_t pipe_id, const GameMessage& package);
+void EndDownloads(uint32_t pipe_id);
+
+}  // namespace pelmo

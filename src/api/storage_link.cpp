@@ -1,0 +1,94 @@
+#include "api/storage_link.h"
+
+#include "account/player.h"
+#include "base/guarded.h"
+#include "cloud_saves/remote_storage.h"
+#include "core/common_info.h"
+#include "storage/storage_helper.h"
+
+namespace pelmo {
+namespace {
+
+using namespace ::orva::orva_game_protocol;
+
+/// The last that the client has said, whoever plays. Held while it is applied, so that nobody takes
+/// over in between.
+Guarded<OrvaGameInitializeInfo>& ClientInfo() {
+  static auto& info = *new Guarded<OrvaGameInitializeInfo>;
+  return info;
+}
+
+/// The saves of a running game stay in one place: only the first one counts, and none that comes
+/// when there are saves elsewhere.
+void ApplyPlace(const OrvaGameInitializeInfo& info) {
+  CommonInfo& common = CommonInfo::Instance();
+  if (!common.GetWStringValue(FolderKey::kCloudRootFolder).empty() ||
+      StorageHvbHelperImpl::Instance().IsFolderInUse()) {
+    return;
+  }
+  StorageHvbHelper::Instance().SetStorageID(info.game_id(), info.storage_id());
+  if (info.user_data_path().empty()) return;
+  common.SetWStringValue(FolderKey::kCloudRootFolder, info.user_data_path());
+}
+
+void ApplyToPlayer(const OrvaGameInitializeInfo& info) {
+  StorageHvbHelper& helper = StorageHvbHelper::Instance();
+  if (info.has_quota()) {
+    CommonInfo::Instance().SetLongValue(LongKey::kStorageQuota, info.quota());
+  }
+  if (info.has_enable_storage_for_app()) {
+    helper.SetCloudStorageEnabledForApp(info.game_id(), info.enable_storage_for_app() != 0);
+  }
+  if (info.has_enable_storage_for_player()) {
+    helper.SetCloudStorageEnabledForPlayer(info.game_id(), info.enable_storage_for_player() != 0);
+  }
+  ApplyPlace(info);
+}
+
+}  // namespace
+
+void StartStorageLink() {
+  StorageHvbHelperImpl::Instance().SetPartners(
+      {.create_remote_storage = []() -> IOrvaStorage* { return new OrvaRemoteStorage; }});
+  BeforeOtherPlayer([](OrvaID next) {
+    ClientInfo().With([=](const OrvaGameInitializeInfo& info) {
+      StorageHvbHelperImpl::Instance().ForgetPlayer();
+      if (info.orva_id() == next) ApplyToPlayer(info);
+    });
+  });
+}
+
+void ApplyStorage(const OrvaGameInitializeInfo& info) {
+  if (info.game_id() != CurrentGame()) return;
+  ClientInfo().With([&](OrvaGameInitializeInfo& last) {
+    last = info;
+    if (info.orva_id() == CurrentPlayer()) ApplyToPlayer(info);
+  });
+}
+
+void ApplyStorageSwitches(const OrvaCloudStorageEnableInfo& info) {
+  ClientInfo().With([&](OrvaGameInitializeInfo& last) {
+    if (info.game_id() != last.game_id()) return;
+    last.set_enable_storage_for_app(info.enable_storage_for_app());
+    last.set_enable_storage_for_player(info.enable_storage_for_player());
+    if (last.orva_id() == CurrentPlayer()) ApplyToPlayer(last);
+  });
+}
+
+void FillStorage(OrvaGameInitializeInfo* info) {
+  StorageHvbHelperImpl& helper = StorageHvbHelperImpl::Instance();
+  const OrvaGameID game_id = info->game_id();
+  if (!info->has_storage_id()) {
+    if (const uint64_t storage_id = helper.GetStorageID(game_id); storage_id != 0) {
+      info->set_storage_id(storage_id);
+    }
+  }
+  if (!info->has_enable_storage_for_app()) {
+    info->set_enable_storage_for_app(helper.IsCloudStorageEnabledForApp(game_id) ? 1 : 0);
+  }
+  if (!info->has_enable_storage_for_player()) {
+    info->set_enable_storage_for_player(helper.IsCloudStorageEnabledForPlayer(game_id) ? 1 : 0);
+  }
+}
+
+}  // namespace pelmo

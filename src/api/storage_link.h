@@ -1,0 +1,20 @@
+// What the platform says of a player's saves, on its way to the storage helper and back.
+#pragma once
+
+#include "sdk/modules/orva_protocol/orva_game_message.pb.h"
+
+namespace pelmo {
+
+/// Lets the saves change with the player.
+void StartStorageLink();
+
+/// Where the saves of the client's player are, and how much room he has. It counts when he plays:
+/// now, or from the moment on when he takes over.
+void ApplyStorage(const ::orva::orva_game_protocol::OrvaGameInitializeInfo& info);
+void ApplyStorageSwitches(const ::orva::orva_game_protocol::OrvaCloudStorageEnableInfo& info);
+
+/// On the platform's side: what the program leaves out of a game's greeting is said as it is known
+/// here.
+void FillStorage(::orva::orva_game_protocol::OrvaGameInitializeInfo* info);
+
+}  // namespace pelmo

@@ -1,0 +1,221 @@
+#include "cloud_saves/local_saves.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/common.h"
+#include "base/log.h"
+#include "cloud_saves/identity_files.h"
+#include "codec/text_number.h"
+#include "platform/clock.h"
+#include "platform/error.h"
+
+namespace pelmo {
+namespace {
+
+std::string WithoutEnd(std::string path) {
+  while (path.size() > 1 && IsPathSeparator(path.back())) path.pop_back();
+  return path;
+}
+
+bool IsKept(const StorageFileDescription& file) {
+  return file.NoUpload != "1" && !file.is_removed();
+}
+
+bool HasDescription(const StorageFolder& folder) {
+  return Common::FileExists(folder.root() + "files_description.json");
+}
+
+/// Whether the cloud lacks something of what is there.
+bool HasChanges(StorageFolder& folder) {
+  const auto files = folder.Read();
+  return files && std::ranges::any_of(*files, [&](const auto& entry) {
+           const StorageFileDescription& file = entry.second;
+           if (file.NoUpload == "1") return false;
+           return file.is_removed() ||
+                  (file.Modify == "1" && Common::FileExists(folder.GetFileFullPath(entry.first)));
+         });
+}
+
+/// With their records, marked as changed. What another folder has under the same name gives way.
+bool MoveSaves(StorageFolder& from, StorageFolder& to) {
+  const auto files = from.Read();
+  if (!files || !Common::CreateDirectoryRecursively(to.root())) return false;
+  Descriptions moved;
+  for (const auto& [name, file] : *files) {
+    const std::string source = from.GetFileFullPath(name), target = to.GetFileFullPath(name);
+    if (Common::FileExists(source) &&
+        !(Common::CreateParentFolder(target) && platform::MoveFile(source, target))) {
+      ORVA_LOG(kError,
+               "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::CutFilesFromStorageToSpaceWork]"
+               "MoveFile Failed,error:{}, from:{}, to:{}",
+               platform::LastError(), source, target);
+      continue;  // it stays where it is, and so does its record
+    }
+    moved[name] = file;
+  }
+  return to.Change([&](Descriptions& known) {
+    for (const auto& [name, file] : moved) known[name] = file;
+  }) && from.Change([&](Descriptions& known) {
+    for (const auto& [name, file] : moved) known.erase(name);
+  });
+}
+
+}  // namespace
+
+LocalSaves::LocalSaves(const RemoteStorageGameInfo& info)
+    : root_(WithoutEnd(info.file_path.text())),
+      is_fixed_(info.use_fixed_path),
+      fixed_folder_(WithoutEnd(info.fixed_file_path.text())),
+      storage_(std::make_shared<StorageFolder>(root_ + '\\')) {}
+
+void LocalSaves::UseWorkFolder(const std::string& work_folder) {
+  work_ = work_folder.empty() ? nullptr : std::make_shared<StorageFolder>(work_folder);
+}
+
+std::string LocalSaves::ContentRoot() const {
+  return is_fixed_ ? fixed_folder_ + '\\' : Current()->root();
+}
+
+uint32_t LocalSaves::CheckCloudStorageDirStatus() {
+  const bool has_changes = !is_fixed_ && HasDescription(*storage_) && HasChanges(*storage_);
+  return has_changes ? uint32_t{kSDKErrorSyncNeedUpload} : 0;
+}
+
+uint32_t LocalSaves::CheckFilesStatusOfFolder(uint64_t server_size) {
+  if (is_fixed_) {
+    if (GetDirectorySize(fixed_folder_) > 0) return kSDKErrorSyncNeedUpload;
+    return server_size > 0 ? uint32_t{kSDKErrorSyncNeedDownload} : 0;
+  }
+  if (work_ && CheckCloudStorageDirStatus() != 0) {
+    if (HasDescription(*work_)) return kSDKErrorSyncConflict;
+    CutFilesFromStorageToSpaceWork();
+  }
+  if (!HasDescription(*Current())) {
+    return ORVA_FAIL(kSDKErrorSyncNeedDownload,
+                     "[OrvaRemoteStorage][OrvaRemoteStorage::CheckFilesStatus] no "
+                     "new_path_descript_file={}",
+                     Current()->root());
+  }
+  return HasChanges(*Current()) ? uint32_t{kSDKErrorSyncNeedUpload} : 0;
+}
+
+bool LocalSaves::IsReadable() {
+  return is_fixed_ || Current()->Read() || platform::LastError() != platform::kAccessDenied;
+}
+
+void LocalSaves::CutFilesFromStorageToSpaceWork() {
+  ORVA_LOG(kTrace,
+           "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::CutFilesFromStorageToSpaceWork] Call");
+  if (is_fixed_ || !work_) return;
+  if (HasDescription(*storage_)) {
+    if (!MoveSaves(*storage_, *work_)) return;
+    if (const auto left = storage_->Read(); !left || !left->empty()) return;
+    platform::DeleteFile(storage_->root() + "files_description.json");
+  }
+  SetStorageFilesAside();  // what nobody has described
+}
+
+void LocalSaves::SetStorageFilesAside() {
+  if (is_fixed_ || !work_) return;
+  bool has_files = false;
+  storage_->ForEachFile([&](const auto&, const auto&) { has_files = true; });
+  const std::string suffix = "_" + std::to_string(platform::UnixSeconds());
+  if (has_files && !platform::MoveFile(root_ + "\\files", root_ + "\\files" + suffix)) {
+    ORVA_LOG(kError, "[OrvaRemoteStorageImpl::CheckFilesStatus] cannot set aside {}, error:{}",
+             root_, platform::LastError());
+    return;
+  }
+  if (HasDescription(*storage_)) {
+    const std::string description = root_ + "\\files_description";
+    platform::MoveFile(description + ".json", description + suffix + ".json");
+  }
+}
+
+void LocalSaves::BringBackSavesOf(OrvaSpaceWorkID lost_work) {
+  if (is_fixed_ || HasDescription(*storage_)) return;
+  StorageFolder lost(root_ + "\\user_space\\" + std::to_string(lost_work) + "\\formal\\content\\");
+  lost.Change([](Descriptions& files) {
+    for (auto& [name, file] : files) file.Modify = "1";
+  });
+  if (MoveSaves(lost, *storage_)) {
+    platform::DeleteFile(lost.root() + "files_description.json");
+  }
+}
+
+std::vector<std::string> LocalSaves::FilesToUpload() {
+  std::vector<std::string> paths;
+  const auto files = Current()->Read();
+  if (!files) return paths;
+  const auto add = [&](const std::string& name) {
+    const std::string path = Current()->GetFileFullPath(name);
+    if (!path.empty() && Common::FileExists(path)) paths.push_back(path);
+  };
+  for (const auto& [name, file] : *files) {
+    if (!IsKept(file)) continue;
+    if (file.FileBlocks.empty()) add(name);
+    for (const StorageFileBlock& block : file.FileBlocks) add(block.Filename);
+  }
+  if (HasDescription(*Current())) paths.push_back(Current()->root() + "files_description.json");
+  return paths;
+}
+
+uint64_t LocalSaves::GetNeedUploadFilesSize() {
+  if (is_fixed_) return GetDirectorySize(fixed_folder_);
+  uint64_t size = 0;
+  if (const auto files = Current()->Read()) {
+    for (const auto& [name, file] : *files) {
+      if (IsKept(file)) size += Common::GetFileSize(Current()->GetFileFullPath(name));
+    }
+  }
+  return size;
+}
+
+uint32_t LocalSaves::GetLocalFileStamp() {
+  if (is_fixed_) return static_cast<uint32_t>(GetFixedPathFileLastTimeStamp(fixed_folder_));
+  uint64_t newest = 0;
+  if (const auto files = Current()->Read()) {
+    for (const auto& [name, file] : *files) {
+      const auto time = IsKept(file) ? ReadLeadingNumber(file.Timestamp) : std::nullopt;
+      if (time) newest = std::max(newest, time->value);
+    }
+  }
+  return static_cast<uint32_t>(newest);
+}
+
+LocalSaves::FileStates LocalSaves::GetFileStates() const {
+  FileStates states;
+  Current()->ForEachFile([&](const std::string& name, const platform::FileInfo& file) {
+    states[name] = {file.size, file.write_time};
+  });
+  return states;
+}
+
+void LocalSaves::SetFilesToNormal(const FileStates& before, int64_t upload_time) {
+  ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::SetFilesToNormal] Call");
+  if (is_fixed_ || !HasDescription(*Current())) return;
+  Current()->Change([&](Descriptions& files) {
+    const FileStates now = before.empty() ? FileStates() : GetFileStates();
+    const auto has_changed = [&](const std::string& name) {
+      const auto old = before.find(name), state = now.find(name);
+      if (old == before.end() || state == now.end()) return false;
+      const auto& [size, time] = state->second;
+      return size != old->second.first || (time != old->second.second && time != upload_time);
+    };
+    std::erase_if(files, [](const auto& entry) { return entry.second.is_removed(); });
+    for (auto& [name, file] : files) {
+      if (file.NoUpload == "1" || file.Modify != "1" || has_changed(name)) continue;
+      file.Modify = "0";
+      for (StorageFileBlock& block : file.FileBlocks) block.Modify = false;
+    }
+  });
+}
+
+void LocalSaves::SetFilesModified() {
+  if (is_fixed_) return;
+  Current()->Change([](Descriptions& files) {
+    for (auto& [name, file] : files) file.Modify = "1";
+  });
+}
+
+}  // namespace pelmo

@@ -1,0 +1,73 @@
+// A player's saves of one game on this machine. They lie in his "cloud_storage" folder until there
+// is a work for them, and in that work's folder from then on; or in a folder of the game's own.
+//
+// Nothing in here deletes a save. What a decision leaves behind is set aside under another name.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "orva/remote_storage.h"
+#include "storage/storage_folder.h"
+
+namespace pelmo {
+
+class LocalSaves {
+ public:
+  explicit LocalSaves(const RemoteStorageGameInfo& info);
+
+  /// The "cloud_storage" folder, without a separator at its end.
+  const std::string& storage_root() const { return root_; }
+  bool is_fixed() const { return is_fixed_; }
+  const std::string& fixed_folder() const { return fixed_folder_; }
+
+  /// Where the saves lie now. `work_folder` is empty while there is no work for them.
+  void UseWorkFolder(const std::string& work_folder);
+  /// Ends with a separator.
+  std::string ContentRoot() const;
+
+  /// 0 when nothing waits to be uploaded, else `kSDKErrorSyncNeedUpload`,
+  /// `kSDKErrorSyncNeedDownload` or `kSDKErrorSyncConflict`.
+  uint32_t CheckFilesStatusOfFolder(uint64_t server_size);
+  /// False when the description may not be read.
+  bool IsReadable();
+
+  /// Saves that were written while nobody knew the work: into its folder with them.
+  void CutFilesFromStorageToSpaceWork();
+  /// They give way to those that come from the cloud.
+  void SetStorageFilesAside();
+  /// Saves of a work that is gone from the cloud come back, and wait to be uploaded.
+  void BringBackSavesOf(OrvaSpaceWorkID lost_work);
+
+  /// For an upload: all files of the saves, with "/" between names, and their description.
+  std::vector<std::string> FilesToUpload();
+  /// Bytes of them.
+  uint64_t GetNeedUploadFilesSize();
+  uint32_t GetLocalFileStamp();
+
+  using FileStates = std::map<std::string, std::pair<uint64_t, int64_t>>;  // sizes and times
+  FileStates GetFileStates() const;
+  /// After a transfer: nothing waits any more.
+  void SetFilesToNormal() { SetFilesToNormal({}, 0); }
+  /// The same, but for what a game has written since `before`. Files that went up as they are have
+  /// the time of that upload now.
+  void SetFilesToNormal(const FileStates& before, int64_t upload_time);
+  /// The next check finds all of them changed.
+  void SetFilesModified();
+
+ private:
+  /// What waits in the "cloud_storage" folder itself.
+  uint32_t CheckCloudStorageDirStatus();
+  std::shared_ptr<StorageFolder> Current() const { return work_ ? work_ : storage_; }
+
+  const std::string root_;
+  const bool is_fixed_;
+  const std::string fixed_folder_;
+  const std::shared_ptr<StorageFolder> storage_;
+  std::shared_ptr<StorageFolder> work_;
+};
+
+}  // namespace pelmo

@@ -1,0 +1,194 @@
+#include "cloud_saves/remote_storage.h"
+
+#include <utility>
+
+#include "base/catch_all.h"
+#include "base/common.h"
+#include "base/log.h"
+#include "cloud_saves/identity_files.h"
+#include "cloud_saves/sync_decisions.h"
+#include "core/common_info.h"
+#include "core/sdk_global.h"
+#include "link/named_pipe_mgr.h"
+#include "platform/clock.h"
+#include "storage/storage_helper.h"
+#include "tasks/task.h"
+#include "works/user_space.h"
+#include "works/work_events.h"
+
+namespace pelmo {
+namespace {
+
+/// In a game the saves lie where the client, or the first who asks, says. All others are strangers.
+bool ClaimFolder(const std::string& storage_root) {
+  if (OrvaSDKGlobal::Instance().GetOrvaSDKType() != kGameSide) return true;
+  const size_t name = storage_root.find_last_of("\\/");
+  if (name == storage_root.npos || storage_root.substr(name + 1) != "cloud_storage") return false;
+  CommonInfo& common = CommonInfo::Instance();
+  const std::string parent = storage_root.substr(0, name);
+  const std::string known = common.GetWStringValue(FolderKey::kCloudRootFolder);
+  if (known.empty()) return common.SetWStringValue(FolderKey::kCloudRootFolder, parent);
+  return platform::RealPath(known) == platform::RealPath(parent);
+}
+
+}  // namespace
+
+OrvaRemoteStorageImpl::OrvaRemoteStorageImpl() {
+  CallbackMgr::Instance().AddCallback(kSWInternalRemoteStorageSyncResult, this);
+}
+
+OrvaRemoteStorageImpl::~OrvaRemoteStorageImpl() {
+  CallbackMgr::Instance().RemoveCallback(kSWInternalRemoteStorageSyncResult, this);
+}
+
+bool OrvaRemoteStorageImpl::Initial(const RemoteStorageGameInfo& info) {
+  constexpr const char* kName = "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::Initial]";
+  ORVA_LOG(kError, "{}file_path={}, total_quota={},game_id={} user_id={}, user_fixed:{}", kName,
+           info.file_path.text(), info.total_quota, info.game_id, info.user_id,
+           info.use_fixed_path);
+  if (is_running_.exchange(true)) return false;
+  auto saves = std::make_unique<LocalSaves>(info);
+  is_init_ok_ = info.game_id != 0 && info.user_id != 0 && !info.file_path.empty() &&
+                ClaimFolder(saves->storage_root());
+  if (is_init_ok_) {
+    game_info_ = info;
+    saves_ = std::move(saves);
+    if (OrvaSDKGlobal::Instance().IsPlatformOffline()) {
+      StorageHvbHelper::Instance().SetStorageID(info.game_id,
+                                                AnalyzeSpaceworkIdFromPath(saves_->storage_root()));
+    }
+    ReportQuality(26, info.use_fixed_path, 0);
+  }
+  ORVA_LOG(kTrace, "{}{}", kName, is_init_ok_ ? "Success" : "Failed");
+  is_running_ = false;
+  return is_init_ok_;
+}
+
+bool OrvaRemoteStorageImpl::BeginRun(Event* failure, std::function<Event()> work) {
+  if (!is_init_ok_ || IsStopping() || is_running_.exchange(true)) return false;
+  is_canceled_ = false;
+  PostAsyncTask(
+      [self = shared_from_this(), event = std::move(*failure), work = std::move(work)]() mutable {
+        CatchAll("[OrvaRemoteStorageImpl]", [&] { event = work(); });
+        self->direction_ = Direction::kNone;
+        self->is_running_ = false;
+        if (event) CallbackMgr::Instance().FireEvent(std::move(event));
+      });
+  return true;
+}
+
+void OrvaRemoteStorageImpl::BeginSynchronize(bool first_time, bool auto_sync) {
+  ORVA_LOG(kTrace,
+           "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::BeginSynchronize] Call, game_id={}, "
+           "first_time={}, auto_sync={}",
+           game_info_.game_id, first_time, auto_sync);
+  auto failure = NewStorageEvent<StorageBeginSyncResult>();
+  failure->code = kSDKErrorSyncError;
+  Run(std::move(failure), [this, first_time, auto_sync] {
+    first_time_ = first_time;
+    auto_sync_ = auto_sync;
+    sync_start_tick_ = static_cast<uint32_t>(platform::TickCount());
+    return CheckStatus();
+  });
+}
+
+void OrvaRemoteStorageImpl::SynClientFromSvr() {
+  ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl::SynClientFromSvr]SynClientFromSvr;");
+  auto failure = NewStorageEvent<StorageDownloadResult>();
+  failure->code = kSDKErrorDownloadFailed;
+  Run(std::move(failure),
+      [this] { return IsGameRunning() ? DownFileEvent(kSDKErrorDownloadFailed) : Download(); });
+}
+
+void OrvaRemoteStorageImpl::SynSvrFromClient() {
+  ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl::SynSvrFromClient]SynSvrFromClient;");
+  auto failure = NewStorageEvent<StorageUploadResult>();
+  failure->code = kSDKErrorUploadFailed;
+  Run(std::move(failure), [this] { return Upload(); });
+}
+
+void OrvaRemoteStorageImpl::Run(Event failure, std::function<Event()> work) {
+  if (!BeginRun(&failure, std::move(work))) CallbackMgr::Instance().FireEvent(std::move(failure));
+}
+
+bool OrvaRemoteStorageImpl::GetQuota(uint32_t* total_quota_bytes, uint32_t* available_quota_bytes) {
+  if (total_quota_bytes == nullptr || available_quota_bytes == nullptr) return false;
+  const uint64_t total = game_info_.total_quota;
+  const uint64_t used = is_init_ok_ ? saves_->GetNeedUploadFilesSize() : 0;
+  *total_quota_bytes = static_cast<uint32_t>(total);
+  *available_quota_bytes = static_cast<uint32_t>(total > used ? total - used : 0);
+  ORVA_LOG(kTrace,
+           "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::GetQuota]GetQuotatotal_quota_bytes:{}, "
+           "available_quota_bytes:{}, result:1",
+           *total_quota_bytes, *available_quota_bytes);
+  return true;
+}
+
+void OrvaRemoteStorageImpl::SetIsAutoSync(bool auto_sync) {
+  ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl::SetIsAutoSync] auto_sync:{},auto_sync_:{}", auto_sync,
+           auto_sync_.load());
+  auto_sync_ = auto_sync;
+}
+
+void OrvaRemoteStorageImpl::CancelSync() {
+  ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl::CancelSync]Call");
+  const Direction direction = direction_;
+  if (direction == Direction::kNone) return;
+  std::lock_guard lock(work_lock_);
+  if (!space_work_) return;
+  // Before the work is told: it answers at once.
+  is_canceled_ = true;
+  if (space_work_->CancelSync() != kSuccess) {
+    is_canceled_ = false;  // too late
+    return;
+  }
+  const bool is_download = direction == Direction::kDownload;
+  last_result_ = is_download ? kSDKErrorDownloadCanceled : kSDKErrorUploadCanceled;
+  ReportQuality(25, is_download ? 1 : 2, is_download ? 1 : 0);
+}
+
+bool OrvaRemoteStorageImpl::AsyncListRecentStorages() {
+  ORVA_LOG(kTrace,
+           "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::AsyncListRecentStorages] Call "
+           "game_id={}, orva_id={}",
+           game_info_.game_id, game_info_.user_id);
+  Event failure = NewStorageEvent<StorageListRecentVersionResult>();
+  failure->result = kFailure;
+  return BeginRun(&failure, [this] { return ListVersions(); });
+}
+
+bool OrvaRemoteStorageImpl::AsyncRevertStorageToVersion(const SpaceWorkVersionInfo& version) {
+  ORVA_LOG(kTrace,
+           "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::AsyncRevertStorageToVersion] Call "
+           "game_id={}, orva_id={}, version_id={}",
+           game_info_.game_id, game_info_.user_id, version.version_id);
+  {
+    std::lock_guard lock(work_lock_);
+    if (!space_work_ || space_work_->GetSpaceWorkID() == 0) {
+      return ORVA_FAIL(
+          false,
+          "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::AsyncRevertStorageToVersion] no "
+          "spacework id");
+    }
+  }
+  Event failure = SyncSpecifiedVersionResult(version.version_id, kFailure);
+  return !IsGameRunning() && BeginRun(&failure, [this, version] { return Revert(version); });
+}
+
+bool OrvaRemoteStorageImpl::IsGameRunning() const {
+  std::vector<uint32_t> processes;
+  return OrvaSDKGlobal::Instance().GetOrvaSDKType() == kPlatformSide &&
+         NamedPipeMgr::Instance().GetGameProcess(game_info_.game_id, &processes) &&
+         !processes.empty();
+}
+
+void OrvaRemoteStorageImpl::OnOrvaEvent(uint32_t /*event_id*/, EventBase* event) {
+  const auto& result = static_cast<const SWInternalRemoteStorageSyncResult&>(*event);
+  std::lock_guard work(work_lock_);
+  if (result.space_work != space_work_.get()) return;
+  std::lock_guard lock(answer_lock_);
+  answer_ = {result.result, result.restore_status};
+  answered_.notify_all();
+}
+
+}  // namespace pelmo

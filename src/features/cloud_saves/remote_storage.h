@@ -1,0 +1,162 @@
+// The synchroniser of one game's saves. In the cloud they are a work of their own; this object
+// finds it, compares, and lets it carry them.
+//
+// One run goes on at a time, on a worker, from the question to its event. Whoever asks for
+// something meanwhile is refused. What a run has found stays for the next one.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/guarded.h"
+#include "cloud_saves/local_saves.h"
+#include "cloud_saves/sync_decisions.h"
+#include "orva/callback_mgr.h"
+#include "orva/remote_storage.h"
+#include "works/space_work.h"
+
+namespace pelmo {
+
+class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemoteStorageImpl>,
+                                    public IOrvaEvent {
+ public:
+  OrvaRemoteStorageImpl();
+  ~OrvaRemoteStorageImpl();
+
+  bool Initial(const RemoteStorageGameInfo& info);
+  void BeginSynchronize(bool first_time, bool auto_sync);
+  void SynClientFromSvr();
+  void SynSvrFromClient();
+  bool GetQuota(uint32_t* total_quota_bytes, uint32_t* available_quota_bytes);
+  void CancelSync();
+  bool AsyncListRecentStorages();
+  bool AsyncRevertStorageToVersion(const SpaceWorkVersionInfo& version);
+  void SetIsAutoSync(bool auto_sync);
+
+ private:
+  enum class Direction { kNone, kUpload, kDownload };
+
+  struct WorkReleaser {
+    void operator()(SpaceWork* work) const { work->Release(); }
+  };
+  using Work = std::unique_ptr<SpaceWork, WorkReleaser>;
+
+  /// What became of a transfer; nothing for one that was cancelled.
+  struct Transferred {
+    OrvaResult result = kFailure;
+    uint32_t restore_status = 0;
+  };
+
+  using Event = std::unique_ptr<EventBase>;
+
+  /// Runs `work` on a worker, and fires what it answers: the next run may begin with that. Without
+  /// any answer it was cancelled. `failure` is for a run that breaks off; it stays with the caller,
+  /// and the answer is false, while something else runs.
+  bool BeginRun(Event* failure, std::function<Event()> work);
+  /// The same; a refusal is an event too.
+  void Run(Event failure, std::function<Event()> work);
+
+  // Runs.
+  Event CheckStatus();
+  Event Download();
+  Event Upload();
+  Event ListVersions();
+  Event Revert(const SpaceWorkVersionInfo& version);
+
+  /// False when the servers could not be asked. No work is a success too.
+  bool FindWork();
+  bool OpenWork(OrvaSpaceWorkID id);
+  void MakeWork();
+  /// As it is on the servers, and without changes that an earlier run has left.
+  bool ReopenWork();
+  void UseWork();
+  uint32_t DecideWithWork();
+  uint32_t DecideWithoutWork();
+  uint32_t FirstUpload();
+  uint32_t CheckAtExit();
+  std::optional<FixedFolder> GetFixedFolder() const;
+  void GiveContent();
+  std::optional<Transferred> Transfer(Direction direction, const char* user_data);
+  void FireEstimate(uint64_t* last_left_time);
+
+  // How runs end, with all that belongs to it.
+  Event StatusCheckEvent(uint32_t code);
+  Event DownFileEvent(uint32_t code);
+  Event UploadFileEvent(uint32_t code);
+  Event ListRecentVersionResult(OrvaResult result,
+                                const std::vector<SpaceWorkVersionInfo>& versions);
+  Event SyncSpecifiedVersionResult(uint32_t version_id, OrvaResult result) const;
+  void FireSyncProgress(uint32_t progress, uint32_t left_time);
+
+  template <class T>
+  std::unique_ptr<T> NewStorageEvent() const {
+    auto event = std::make_unique<T>();
+    event->player = game_info_.user_id;
+    event->game = game_info_.game_id;
+    return event;
+  }
+  void ReportQuality(uint32_t kind, uint32_t step, uint32_t code) const;
+  bool IsGameRunning() const;
+
+  /// The work's answer to a transfer.
+  void OnOrvaEvent(uint32_t event_id, EventBase* event) override;
+
+  // Set by `Initial`, while nothing runs.
+  RemoteStorageGameInfo game_info_;
+  std::unique_ptr<LocalSaves> saves_;
+  std::atomic<bool> is_init_ok_ = false;
+
+  std::atomic<bool> is_running_ = false;
+  std::atomic<bool> auto_sync_ = false;
+  std::atomic<bool> is_canceled_ = false;
+  std::atomic<Direction> direction_ = Direction::kNone;
+  std::atomic<uint32_t> last_result_ = 0;
+
+  // Of the run.
+  bool first_time_ = true;
+  uint32_t sync_start_tick_ = 0;
+  uint32_t transfer_start_tick_ = 0;
+  bool exit_remap_ = false;  // the first upload has made all of this machine's saves current
+
+  std::mutex work_lock_;  // for those who look at the work from outside of the run
+  Work space_work_;
+
+  std::mutex answer_lock_;
+  std::condition_variable_any answered_;
+  std::optional<Transferred> answer_;
+};
+
+/// What a caller holds. The synchroniser itself lives until its run has ended.
+class OrvaRemoteStorage final : public IOrvaStorage {
+ public:
+  OrvaRemoteStorage() : impl_(std::make_shared<OrvaRemoteStorageImpl>()) {}
+
+  bool Initial(const RemoteStorageGameInfo& info) override { return impl_->Initial(info); }
+  void BeginSynchronize(bool first_time, bool auto_sync) override {
+    impl_->BeginSynchronize(first_time, auto_sync);
+  }
+  void SynClientFromSvr() override { impl_->SynClientFromSvr(); }
+  void SynSvrFromClient() override { impl_->SynSvrFromClient(); }
+  void SetRequestStopped(bool) override {}
+  bool GetQuota(uint32_t* total_quota_bytes, uint32_t* available_quota_bytes) override {
+    return impl_->GetQuota(total_quota_bytes, available_quota_bytes);
+  }
+  void CancelSync() override { impl_->CancelSync(); }
+  bool AsyncListRecentStorages() override { return impl_->AsyncListRecentStorages(); }
+  bool AsyncRevertStorageToVersion(const SpaceWorkVersionInfo& version) override {
+    return impl_->AsyncRevertStorageToVersion(version);
+  }
+  void SetIsAutoSync(bool auto_sync) override { impl_->SetIsAutoSync(auto_sync); }
+  void BeginSynchronize() override { impl_->BeginSynchronize(true, false); }
+
+ private:
+  const std::shared_ptr<OrvaRemoteStorageImpl> impl_;
+};
+
+}  // namespace pelmo

@@ -1,0 +1,79 @@
+// One player's saves on two machines, which are two folders here.
+#include "cloud_saves/saves_testing.h"
+
+namespace pelmo {
+namespace {
+
+class CloudSaves : public testing::Test {
+ protected:
+  CloudSaves() {
+    AdaCalls();
+    OrvaSDKGlobal::Instance().SetOrvaSDKType(kPlatformSide);
+  }
+
+  Told told_;
+  Machine home_{NewFolder("home"), &told_}, away_{NewFolder("away"), &told_};
+};
+
+TEST_F(CloudSaves, FollowThePlayer) {
+  EXPECT_EQ(home_.Start(), 0u);  // the first upload
+  home_.Save("slot1.sav", "level 1");
+  EXPECT_EQ(home_.Exit(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(home_.Upload(), 0u);
+  EXPECT_EQ(home_.Exit(), 0u);
+
+  EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);
+  EXPECT_EQ(away_.Download(), 0u);
+  EXPECT_EQ(away_.Load("slot1.sav"), "level 1");
+  away_.Save("slot1.sav", "level 2");
+  away_.Save("folder\\slot2.sav", "level 9");
+  EXPECT_EQ(away_.Exit(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(away_.Upload(), 0u);
+
+  home_.Begin();
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedDownload);
+  EXPECT_EQ(home_.Download(), 0u);
+  EXPECT_EQ(home_.Load("slot1.sav"), "level 2");
+  EXPECT_EQ(home_.Load("folder\\slot2.sav"), "level 9");
+  EXPECT_EQ(home_.Start(), 0u);
+}
+
+TEST_F(CloudSaves, AskWhenBothSidesHaveChanged) {
+  home_.Save("slot1.sav", "home");
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(home_.Upload(), 0u);
+  EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);
+  EXPECT_EQ(away_.Download(), 0u);
+
+  home_.Save("slot1.sav", "home again");
+  EXPECT_EQ(home_.Exit(), kSDKErrorSyncNeedUpload);
+  away_.Save("slot1.sav", "away");
+  EXPECT_EQ(away_.Exit(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(away_.Upload(), 0u);
+  EXPECT_EQ(home_.Upload(), kSDKErrorUploadFailed) << "it must not replace what nobody has seen";
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncConflict);
+  EXPECT_EQ(home_.Load("slot1.sav"), "home again");
+  EXPECT_EQ(home_.Upload(), 0u) << "as the player decides";
+  EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);
+  EXPECT_EQ(away_.Download(), 0u);
+  EXPECT_EQ(away_.Load("slot1.sav"), "home again");
+}
+
+TEST_F(CloudSaves, GoBackToAnOlderVersion) {
+  home_.Save("slot1.sav", "first");
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(home_.Upload(), 0u);
+  home_.Save("slot1.sav", "second");
+  EXPECT_EQ(home_.Upload(), 0u);
+  ASSERT_TRUE(home_.saves().AsyncListRecentStorages());
+  ASSERT_EQ(told_.NextCode(), 0u);
+  ASSERT_EQ(told_.versions_.size(), 2u);
+  const SpaceWorkVersionInfo first = told_.versions_[0];
+  ASSERT_TRUE(home_.saves().AsyncRevertStorageToVersion(first));
+  EXPECT_EQ(told_.NextCode(), 0u);
+  EXPECT_EQ(home_.Load("slot1.sav"), "first");
+  EXPECT_NE(home_.Start(), kSDKErrorSyncNeedDownload) << "it would undo that unasked";
+}
+
+}  // namespace
+}  // namespace pelmo

@@ -1,0 +1,124 @@
+// One player's saves on machines, which are folders here.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <deque>
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/common.h"
+#include "cloud_saves/remote_storage.h"
+#include "core/sdk_global.h"
+#include "tasks/task_testing.h"
+#include "works/works_testing.h"
+
+namespace pelmo {
+
+/// Empty, and a name of its own for each process.
+inline std::string NewFolder(const std::string& name) {
+  std::string folder = testing::TempDir() + "orva_saves_" +
+                       std::to_string(platform::CurrentProcessId()) + "_" + name;
+  std::filesystem::remove_all(folder);
+  return folder;
+}
+
+inline constexpr uint32_t kEvents[] = {kStorageBeginSyncResult, kStorageDownloadResult,
+                                       kStorageUploadResult, kStorageListRecentVersionResult,
+                                       kStorageSyncSpecifiedVersionResult};
+
+/// What was told, one at a time.
+class Told : public IOrvaEvent {
+ public:
+  Told() {
+    for (uint32_t event : kEvents) CallbackMgr::Instance().AddCallback(event, this);
+  }
+  virtual ~Told() {
+    for (uint32_t event : kEvents) CallbackMgr::Instance().RemoveCallback(event, this);
+  }
+
+  uint32_t NextCode() {
+    const bool came = PumpUntil([this] { return !codes_.empty(); },
+                                [] {
+                                  PumpTasks();
+                                  CallbackMgr::Instance().PeekEvents();
+                                });
+    EXPECT_TRUE(came);
+    if (!came) return UINT32_MAX;
+    const uint32_t code = codes_.front();
+    codes_.pop_front();
+    return code;
+  }
+
+  std::deque<uint32_t> codes_;
+  std::vector<SpaceWorkVersionInfo> versions_;
+
+ private:
+  void OnOrvaEvent(uint32_t event_id, EventBase* event) override {
+    if (event_id == kStorageBeginSyncResult) {
+      codes_.push_back(static_cast<StorageBeginSyncResult*>(event)->code);
+    } else if (event_id == kStorageDownloadResult) {
+      codes_.push_back(static_cast<StorageDownloadResult*>(event)->code);
+    } else if (event_id == kStorageUploadResult) {
+      codes_.push_back(static_cast<StorageUploadResult*>(event)->code);
+    } else {
+      codes_.push_back(static_cast<uint32_t>(event->result));
+      if (event_id != kStorageListRecentVersionResult) return;
+      const auto& list = static_cast<StorageListRecentVersionResult*>(event)->versions;
+      versions_.assign(list.begin(), list.end());
+    }
+  }
+};
+
+class Machine {
+ public:
+  Machine(std::string folder, Told* told) : root_(std::move(folder)), told_(*told) { Begin(); }
+
+  /// A new process of the platform's.
+  void Begin() {
+    saves_ = std::make_shared<OrvaRemoteStorageImpl>();
+    RemoteStorageGameInfo info;
+    info.game_id = kExample;
+    info.user_id = kAda;
+    info.file_path = root_ + "/cloud_storage";
+    info.total_quota = 1'000'000;
+    EXPECT_TRUE(saves_->Initial(info));
+  }
+
+  uint32_t Start() { return saves_->BeginSynchronize(true, false), told_.NextCode(); }
+  uint32_t Exit() { return saves_->BeginSynchronize(false, false), told_.NextCode(); }
+  uint32_t Upload() { return saves_->SynSvrFromClient(), told_.NextCode(); }
+  uint32_t Download() { return saves_->SynClientFromSvr(), told_.NextCode(); }
+  OrvaRemoteStorageImpl& saves() { return *saves_; }
+
+  /// The game writes, where its saves lie now.
+  void Save(const std::string& name, const std::string& text) {
+    StorageFolder folder(ContentRoot());
+    ASSERT_TRUE(Common::CreateParentFolder(folder.GetFileFullPath(name)));
+    ASSERT_TRUE(platform::ReplaceFile(folder.GetFileFullPath(name), text));
+    ASSERT_TRUE(folder.Change([&](Descriptions& files) {
+      files[name].Filename = name;
+      files[name].Modify = "1";
+    }));
+  }
+  std::string Load(const std::string& name) const {
+    return Common::ReadFileToString(StorageFolder(ContentRoot()).GetFileFullPath(name));
+  }
+
+ private:
+  std::string ContentRoot() const {
+    const std::string root = root_ + "/cloud_storage/";
+    const auto works = platform::ListFolder(root + "user_space");
+    if (!works || works->empty()) return root;
+    return root + "user_space/" + works->front().name + "/formal/content/";
+  }
+
+  const std::string root_;
+  Told& told_;
+  std::shared_ptr<OrvaRemoteStorageImpl> saves_;
+};
+
+}  // namespace pelmo

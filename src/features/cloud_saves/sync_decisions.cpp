@@ -1,0 +1,67 @@
+#include "cloud_saves/sync_decisions.h"
+
+#include <algorithm>
+
+#include "platform/file.h"
+
+namespace pelmo {
+namespace {
+
+uint32_t CompareDifferent(const SaveVersions& versions, const std::optional<FixedFolder>& fixed) {
+  const bool has_changed = versions.folder_status == kSDKErrorSyncNeedUpload;
+  if (!versions.local.empty() && has_changed) {
+    const bool is_unchanged = fixed && fixed->is_unchanged;
+    return is_unchanged ? kSDKErrorSyncNeedDownload : kSDKErrorSyncConflict;
+  }
+  if (versions.local.empty() && versions.server_size == 0) return kSDKErrorSyncNeedUpload;
+  return has_changed || versions.folder_status == kSDKErrorSyncConflict ? kSDKErrorSyncConflict
+                                                                        : kSDKErrorSyncNeedDownload;
+}
+
+}  // namespace
+
+uint32_t CompareVersion(const SaveVersions& versions, const std::optional<FixedFolder>& fixed) {
+  const uint32_t status = versions.folder_status;
+  const bool concerns_files =
+      status == kSDKErrorSyncNeedUpload || status == kSDKErrorSyncNeedDownload;
+  if (fixed && fixed->owner != 0 && fixed->owner != fixed->player && concerns_files) {
+    return kSDKErrorNotSamePlayer;
+  }
+  if (versions.local != versions.server) return CompareDifferent(versions, fixed);
+  return fixed && fixed->is_unchanged ? 0 : status;
+}
+
+uint32_t DecideAtExit(uint32_t check, uint32_t last_result) {
+  if (check == kSDKErrorNotSamePlayer || last_result == kSDKErrorNotSamePlayer) {
+    return kSDKErrorNotSamePlayer;
+  }
+  if (check == kSDKErrorSyncConflict) return check;
+  const bool changed = check == kSDKErrorSyncNeedUpload;
+  const bool newer = check == kSDKErrorSyncNeedDownload;
+  switch (last_result) {
+    case 0:
+      return check;
+    case kSDKErrorSyncError:
+      return changed ? kSDKErrorSyncConflict : check;
+    case kSDKErrorSyncNeedUpload:
+    case kSDKErrorUploadFailed:
+    case kSDKErrorUploadTooBig:
+    case kSDKErrorUploadCanceled:
+    case kSDKErrorGameCrash:
+      return newer ? kSDKErrorSyncConflict : kSDKErrorSyncNeedUpload;
+    default:  // what the cloud has is still to come
+      return changed ? kSDKErrorSyncConflict : kSDKErrorSyncNeedDownload;
+  }
+}
+
+std::string RaiseVersion(std::string_view version) {
+  const size_t last = version.rfind('.');
+  if (last == version.npos) return "1.0.0.1";
+  const std::string_view head = version.substr(0, last);
+  const size_t before = head.rfind('.');
+  if (before == head.npos) return "1.1.0.1";
+  const int32_t number = platform::IniInt(head.substr(before + 1), 0);
+  return "1.0." + std::to_string(int64_t{number} + 1) + std::string(version.substr(last));
+}
+
+}  // namespace pelmo

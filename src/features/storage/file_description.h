@@ -1,0 +1,55 @@
+// What is known of each save beside its bytes: whether the cloud has it, when it was written. It is
+// kept as JSON, in "files_description.json" beside the saves, and goes to the cloud with them.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace pelmo {
+
+/// One piece of a file that is stored in pieces.
+struct StorageFileBlock {
+  uint64_t StartPos = 0;
+  uint64_t EndPos = 0;
+  std::string Filename;
+  uint32_t Index = 0;
+  bool Modify = false;
+
+  bool operator==(const StorageFileBlock&) const = default;
+};
+
+/// Numbers are decimal, flags "0" or "1".
+struct StorageFileDescription {
+  bool is_removed() const { return !Remove.empty() && Remove != "0"; }
+
+  std::string Size = "0";
+  std::string Version = "0";  // read, but never written
+  std::string Modify;         // "0" while the cloud has the file as it is
+  std::string Md5;            // neither read nor written
+  std::string Remove = "0";
+  std::string NoUpload = "0";
+  std::string Filename;  // from the folder "files", with "\" between names
+  std::string Timestamp;
+  bool IsStreamFile = false;
+  std::vector<StorageFileBlock> FileBlocks;
+
+  bool operator==(const StorageFileDescription&) const = default;
+};
+
+/// The order of the names in UTF-16, as other machines write and list them.
+struct WideOrder {
+  using is_transparent = void;
+  bool operator()(std::string_view a, std::string_view b) const;
+};
+
+/// By file name.
+using Descriptions = std::map<std::string, StorageFileDescription, WideOrder>;
+
+std::string DescriptionsToText(const Descriptions& descriptions);
+/// False, and no change, for a text that is no description.
+bool ParseDescriptions(std::string_view text, Descriptions* descriptions);
+
+}  // namespace pelmo

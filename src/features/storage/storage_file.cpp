@@ -1,0 +1,365 @@
+#include "storage/storage_file.h"
+
+#include <algorithm>
+#include <new>
+#include <utility>
+#include <vector>
+
+#include "base/catch_all.h"
+#include "base/common.h"
+#include "base/log.h"
+#include "orva/callback_mgr.h"
+#include "platform/error.h"
+#include "platform/replacement.h"
+#include "service/server_time.h"
+
+namespace pelmo {
+
+using platform::Access;
+using platform::Disposition;
+using platform::File;
+using platform::LastError;
+using platform::Share;
+
+OrvaStorageFile::Pimpl::Pimpl(std::shared_ptr<StorageFolder> folder, const std::string& name)
+    : folder_(std::move(folder)), name_(name), path_(folder_->GetFileFullPath(name)) {}
+
+bool OrvaStorageFile::Pimpl::Open() {
+  if (path_.empty()) return false;
+  std::lock_guard lock(lock_);
+  place_ = platform::PathText::AsSpelt(platform::RealPath(path_));
+  platform::SetFileAttributes(place_, platform::kAttributeNormal);
+  auto file = File::Open(place_, Access::kReadWrite, Share::kAll, Disposition::kOpenExisting);
+  const auto descriptions = file ? folder_->Read() : nullptr;
+  if (!descriptions) return false;
+  if (!descriptions->contains(name_)) {
+    platform::SetLastError(platform::kNoError);
+    return ORVA_FAIL(false, "[OrvaRemoteStorage][initialize]file not int description file: {};",
+                     name_.text());
+  }
+  file_ = *std::move(file);
+  return true;
+}
+
+bool OrvaStorageFile::Pimpl::Create() {
+  if (path_.empty() || !Common::CreateParentFolder(path_)) return false;
+  std::lock_guard lock(lock_);
+  place_ = platform::PathText::AsSpelt(platform::RealPath(path_));
+  if (platform::FileExists(place_)) {
+    platform::SetFileAttributes(place_, platform::kAttributeNormal);
+  }
+  auto file = File::Open(place_, Access::kReadWrite, Share::kAll, Disposition::kOpenAlways);
+  const auto size = file ? file->Size() : std::nullopt;
+  // What the cloud does not have yet stays marked, for the old save is still there.
+  const auto describe = [this](Descriptions& descriptions) {
+    StorageFileDescription& description = descriptions[std::string(name_)];
+    description.Filename = name_;
+    description.Remove = '0';
+    description.NoUpload = '0';
+  };
+  if (!size || !folder_->Change(describe)) return false;
+  file_ = *std::move(file);
+  reads_as_empty_ = *size > 0;
+  return true;
+}
+
+bool OrvaStorageFile::Pimpl::is_closed() const {
+  return requests_.With([](const Requests& requests) { return requests.closed; });
+}
+
+bool OrvaStorageFile::Pimpl::is_done() const {
+  return requests_.With([](const Requests& requests) { return requests.done; });
+}
+
+uint32_t OrvaStorageFile::Pimpl::GetSize() {
+  std::lock_guard lock(lock_);
+  if (!file_.is_open()) {
+    return ORVA_FAIL(0, "[OrvaRemoteStorage][GetSize]file_handle_ == INVALID_HANDLE_VALUE");
+  }
+  return reads_as_empty_ ? 0 : static_cast<uint32_t>(file_.Size().value_or(0));
+}
+
+uint32_t OrvaStorageFile::Pimpl::Read(void* buffer, uint32_t size, OrvaResult* result) {
+  ORVA_LOG(kTrace, "[OrvaRemoteStorage][Read]");
+  *result = kErrorReadFailed;
+  std::lock_guard lock(lock_);
+  if (buffer == nullptr || !file_.is_open()) {
+    return ORVA_FAIL(0,
+                     "[OrvaRemoteStorage][Read]buff == null or file_handle_ == NULL or "
+                     "file_name_.size() == 0");
+  }
+  const auto count = reads_as_empty_ ? 0 : file_.Read({static_cast<std::byte*>(buffer), size});
+  if (!count) {
+    return ORVA_FAIL(0, "[OrvaRemoteStorage][Read]Read file failed, getlastError = {};",
+                     LastError());
+  }
+  *result = kSuccess;
+  return static_cast<uint32_t>(*count);
+}
+
+uint32_t OrvaStorageFile::Pimpl::Write(const void* buffer, uint32_t size, OrvaResult* result) {
+  ORVA_LOG(kTrace, "[OrvaRemoteStorage][Write]");
+  *result = kErrorWriteFailed;
+  std::lock_guard lock(lock_);
+  if (buffer == nullptr || !file_.is_open()) {
+    return ORVA_FAIL(0,
+                     "[OrvaRemoteStorage][Write]buff == null || file_handle_ == "
+                     "INVALID_HANDLE_VALUE|| file_name_.size() == 0;");
+  }
+  if (!WriteBytes({static_cast<const std::byte*>(buffer), size})) {
+    return ORVA_FAIL(0, "[OrvaRemoteStorage][FileWrite]write file failed, getlastError = {};",
+                     LastError());
+  }
+  *result = kSuccess;
+  return size;
+}
+
+/// The mark comes first: a save that is marked without need is only sent once more.
+bool OrvaStorageFile::Pimpl::WriteBytes(std::span<const std::byte> bytes) {
+  write_time_ = std::to_string(GetServerTime());
+  if (!MarkModified()) return false;
+  const auto size = file_.Position() > 0 ? file_.NamedSize() : std::nullopt;
+  return size && file_.Position() >= *size ? Append(bytes) : Replace(bytes);
+}
+
+bool OrvaStorageFile::Pimpl::Append(std::span<const std::byte> bytes) {
+  const uint64_t end = file_.Position();
+  has_appended_ = true;
+  if (file_.Write(bytes)) return true;
+  const platform::KeepLastError keep;
+  file_.Truncate(end);
+  file_.Seek(end);
+  return false;
+}
+
+bool OrvaStorageFile::Pimpl::Replace(std::span<const std::byte> bytes) {
+  if (!Common::CreateParentFolder(place_)) return false;
+  platform::Replacement replacement(place_);
+  auto file =
+      File::Open(replacement.path(), Access::kReadWrite, Share::kAll, Disposition::kCreateNew);
+  if (!file || !CopyStart(&*file) || !file->Write(bytes) || !file->Sync() ||
+      !replacement.TakePlace()) {
+    return false;
+  }
+  file_ = *std::move(file);
+  reads_as_empty_ = false;
+  return true;
+}
+
+/// What stands before the position stays.
+bool OrvaStorageFile::Pimpl::CopyStart(File* target) {
+  const uint64_t end = file_.Position();
+  std::vector<std::byte> buffer(std::min<uint64_t>(end, 1 << 20));
+  while (target->Position() < end) {
+    const std::span wanted(buffer.data(),
+                           std::min<uint64_t>(buffer.size(), end - target->Position()));
+    const auto count = file_.ReadAt(target->Position(), wanted);
+    if (!count || *count == 0 || !target->Write(wanted.first(*count))) return false;
+  }
+  return true;
+}
+
+/// An upload may have taken the mark away since the last write.
+bool OrvaStorageFile::Pimpl::MarkModified() {
+  if (const auto known = stored_time_.empty() ? nullptr : folder_->Read()) {
+    const auto found = known->find(name_);
+    if (found != known->end() && found->second.Modify == "1" && !found->second.is_removed()) {
+      return true;
+    }
+  }
+  const auto mark = [this](Descriptions& descriptions) {
+    StorageFileDescription& changed = descriptions[std::string(name_)];
+    changed.Filename = name_;
+    changed.Modify = '1';
+    changed.Remove = '0';
+    changed.Timestamp = write_time_;
+  };
+  if (!folder_->Change(mark)) return false;
+  stored_time_ = write_time_;
+  return true;
+}
+
+void OrvaStorageFile::Pimpl::CloseFile() {
+  std::lock_guard lock(lock_);
+  if (!file_.is_open()) return;
+  if ((has_appended_ && !file_.Sync()) || !file_.Close()) {
+    ORVA_LOG(kError, "[OrvaRemoteStorage][Close]write file failed, getlastError = {};",
+             LastError());
+  }
+  if (write_time_ == stored_time_) return;
+  folder_->Change([this](Descriptions& descriptions) {
+    const auto found = descriptions.find(name_);
+    if (found != descriptions.end()) found->second.Timestamp = write_time_;
+  });
+}
+
+// ---- Requests ----------------------------------------------------------------------------------
+
+OrvaResult OrvaStorageFile::Pimpl::Post(Task request) {
+  bool needs_worker = false;
+  const bool taken = requests_.With([&](Requests& requests) {
+    if (requests.closed) return false;
+    requests.waiting.push_back(std::move(request));
+    needs_worker = !std::exchange(requests.has_worker, true);
+    return true;
+  });
+  if (needs_worker) PostAsyncTask([self = shared_from_this()] { self->ServeRequests(); });
+  return taken ? kSuccess : kFailure;
+}
+
+/// Whoever comes while another thread is at it waits, and finds nothing left to do.
+void OrvaStorageFile::Pimpl::ServeRequests() {
+  std::lock_guard serving(serving_);
+  for (;;) {
+    Task next = requests_.With([](Requests& requests) {
+      Task first;
+      requests.has_worker = !requests.waiting.empty();
+      if (requests.has_worker) {
+        first = std::move(requests.waiting.front());
+        requests.waiting.pop_front();
+      }
+      return first;
+    });
+    if (!next) break;
+    CatchAll("[OrvaStorageFile]", next);
+  }
+  if (!is_closed()) return;
+  CloseFile();
+  requests_.With([](Requests& requests) { requests.done = true; });
+}
+
+OrvaResult OrvaStorageFile::Pimpl::AsyncRead(uint32_t size, const std::string& user_data) {
+  return Post([=, this] { AnswerRead(size, user_data); });
+}
+
+OrvaResult OrvaStorageFile::Pimpl::AsyncWrite(const void* buffer, uint32_t size,
+                                              const std::string& user_data) {
+  std::unique_ptr<std::byte[]> copy(new (std::nothrow) std::byte[size]);
+  if (!copy) return kFailure;
+  std::copy_n(static_cast<const std::byte*>(buffer), size, copy.get());
+  return Post([=, this, copy = std::move(copy)] { AnswerWrite({copy.get(), size}, user_data); });
+}
+
+void OrvaStorageFile::Pimpl::AnswerRead(uint32_t size, const std::string& user_data) {
+  auto event = std::make_unique<AsyncReadFileResult>();
+  event->user_data = user_data;
+  event->filename = name_;
+  event->offset = read_position_;
+  event->try_read_length = size;
+  event->result = kSuccess;
+  const uint32_t file_size = GetSize();
+  if (read_position_ < file_size) {
+    const uint32_t length = std::min(size, file_size);
+    uint32_t count = 0;
+    event->result = kErrorReadFailed;
+    if (event->data.resize(length + 1)) count = Read(event->data.data(), length, &event->result);
+    event->data.resize(count + 1);
+    event->data[count] = '\0';
+    read_position_ += count;
+  }
+  Fire(std::move(event));
+}
+
+void OrvaStorageFile::Pimpl::AnswerWrite(std::span<const std::byte> bytes,
+                                         const std::string& user_data) {
+  auto event = std::make_unique<AsyncWriteFileResult>();
+  event->user_data = user_data;
+  event->filename = name_;
+  event->offset = write_position_;
+  event->try_write_length = static_cast<uint32_t>(bytes.size());
+  event->written_length = Write(bytes.data(), event->try_write_length, &event->result);
+  write_position_ += event->written_length;
+  Fire(std::move(event));
+}
+
+void OrvaStorageFile::Pimpl::Fire(std::unique_ptr<EventBase> event) const {
+  if (requests_.With([](const Requests& requests) { return requests.released; })) return;
+  CallbackMgr::Instance().FireEvent(std::move(event));
+}
+
+void OrvaStorageFile::Pimpl::Close() {
+  // An old save that the game has created anew, and written nothing to, is empty now. It stays
+  // where a write has failed.
+  const auto empty_unwritten = [this] {
+    std::lock_guard lock(lock_);
+    if (reads_as_empty_ && write_time_.empty()) WriteBytes({});
+  };
+  const bool has_worker = requests_.With([&](Requests& requests) {
+    if (!std::exchange(requests.closed, true)) requests.waiting.push_back(empty_unwritten);
+    return requests.has_worker;
+  });
+  if (!has_worker) ServeRequests();
+}
+
+void OrvaStorageFile::Pimpl::Release() {
+  requests_.With([](Requests& requests) { requests.released = true; });
+  Close();
+}
+
+void OrvaStorageFile::Pimpl::Finish() {
+  requests_.With([](Requests& requests) { requests.closed = true; });
+  ServeRequests();
+}
+
+// ---- What the game holds -----------------------------------------------------------------------
+
+namespace {
+
+constexpr uint32_t kLargestRequest = 100 << 20;
+
+/// Games may leave the result out.
+template <typename Work>
+uint32_t WithResult(OrvaResult* result, const Work& work) {
+  OrvaResult unused;
+  return work(result != nullptr ? result : &unused);
+}
+
+}  // namespace
+
+OrvaStorageFile::~OrvaStorageFile() { file_->Release(); }
+
+const OrvaBaseString& OrvaStorageFile::GetFilename() { return file_->name(); }
+
+uint32_t OrvaStorageFile::Read(void* buffer, uint32_t size, OrvaResult* result) {
+  return WithResult(result, [&](OrvaResult* out) {
+    *out = kErrorReadFailed;
+    return file_->is_closed() ? 0 : file_->Read(buffer, size, out);
+  });
+}
+
+uint32_t OrvaStorageFile::Write(const void* buffer, uint32_t size, OrvaResult* result) {
+  return WithResult(result, [&](OrvaResult* out) {
+    *out = kErrorWriteFailed;
+    return file_->is_closed() ? 0 : file_->Write(buffer, size, out);
+  });
+}
+
+OrvaResult OrvaStorageFile::AsyncRead(uint32_t size, const OrvaBaseString& user_data) {
+  ORVA_LOG(kTrace, "[OrvaRemoteStorage][AsyncRead] Call,bytes_to_read:{},user_data:{}", size,
+           user_data.text());
+  if (size == 0) return ORVA_FAIL(kFailure, "[OrvaRemoteStorage][AsyncRead]bytes_to_read == 0");
+  if (size > kLargestRequest) {
+    return ORVA_FAIL(kFailure, "[OrvaRemoteStorage][AsyncRead]read bytes more than 100MB");
+  }
+  return file_->AsyncRead(size, std::string(user_data));
+}
+
+OrvaResult OrvaStorageFile::AsyncWrite(const void* buffer, uint32_t size,
+                                       const OrvaBaseString& user_data) {
+  ORVA_LOG(kTrace, "[OrvaRemoteStorage][AsyncWrite] Call,bytes_to_write:{},userdata:{}", size,
+           user_data.text());
+  if (size == 0 || buffer == nullptr) {
+    return ORVA_FAIL(kFailure,
+                     "[OrvaRemoteStorage][AsyncWrite]bytes_to_read == 0 || buffer == NULL");
+  }
+  if (size > kLargestRequest) {
+    return ORVA_FAIL(kFailure, "[OrvaRemoteStorage][AsyncWrite]write buffer more than 100MB");
+  }
+  return file_->AsyncWrite(buffer, size, std::string(user_data));
+}
+
+uint32_t OrvaStorageFile::GetSize() { return file_->is_closed() ? 0 : file_->GetSize(); }
+
+void OrvaStorageFile::Close() { file_->Close(); }
+
+}  // namespace pelmo

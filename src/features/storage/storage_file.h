@@ -1,0 +1,116 @@
+// A save that a game has open.
+//
+// The first bytes of a save, and whatever replaces some, make a new file beside the old one, which
+// then takes its place. So whoever is killed, and whoever finds the disk full, leaves a whole save,
+// and two who write one save at a time do not mix theirs. Only what comes behind the end is written
+// into the file itself.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "base/guarded.h"
+#include "orva/storage.h"
+#include "storage/storage_folder.h"
+#include "tasks/task.h"
+
+namespace pelmo {
+
+class OrvaStorageFile final : public IOrvaFile {
+ public:
+  class Pimpl;
+
+  explicit OrvaStorageFile(std::shared_ptr<Pimpl> file) : file_(std::move(file)) {}
+  ~OrvaStorageFile() override;
+
+  const OrvaBaseString& GetFilename() override;
+  uint32_t Read(void* buffer, uint32_t size, OrvaResult* result) override;
+  uint32_t Write(const void* buffer, uint32_t size, OrvaResult* result) override;
+  OrvaResult AsyncRead(uint32_t size, const OrvaBaseString& user_data) override;
+  OrvaResult AsyncWrite(const void* buffer, uint32_t size,
+                        const OrvaBaseString& user_data) override;
+  uint32_t GetSize() override;
+  void Close() override;
+
+ private:
+  const std::shared_ptr<Pimpl> file_;
+};
+
+/// Lives until its last request is served, also when the game has released the file long before.
+class OrvaStorageFile::Pimpl : public std::enable_shared_from_this<Pimpl> {
+ public:
+  /// `name` is normalised.
+  Pimpl(std::shared_ptr<StorageFolder> folder, const std::string& name);
+
+  // False (last error) when there is no such file and none can be made. `Open` gives no error for
+  // one that is not described.
+  bool Open();
+  bool Create();
+
+  const OrvaBaseString& name() const { return name_; }
+  /// Whether both are the same save.
+  bool IsSame(const Pimpl& other) const { return path_ == other.path_; }
+  bool is_closed() const;  // for the game; requests may still wait
+  bool is_done() const;
+
+  uint32_t Read(void* buffer, uint32_t size, OrvaResult* result);
+  uint32_t Write(const void* buffer, uint32_t size, OrvaResult* result);
+  OrvaResult AsyncRead(uint32_t size, const std::string& user_data);
+  OrvaResult AsyncWrite(const void* buffer, uint32_t size, const std::string& user_data);
+  uint32_t GetSize();
+
+  /// Takes no more requests, and closes the file behind those that wait.
+  void Close();
+  /// The same, and nobody hears of them.
+  void Release();
+  /// Returns when they are served and the file is closed. What was never written stays as it was.
+  void Finish();
+
+ private:
+  struct Requests {
+    std::deque<Task> waiting;
+    bool has_worker = false;
+    bool closed = false;
+    bool released = false;
+    bool done = false;
+  };
+
+  OrvaResult Post(Task request);
+  void ServeRequests();
+  void AnswerRead(uint32_t size, const std::string& user_data);
+  void AnswerWrite(std::span<const std::byte> bytes, const std::string& user_data);
+  void Fire(std::unique_ptr<EventBase> event) const;
+
+  // Under the lock
+  bool WriteBytes(std::span<const std::byte> bytes);
+  bool Append(std::span<const std::byte> bytes);
+  bool Replace(std::span<const std::byte> bytes);
+  bool CopyStart(platform::File* target);
+  bool MarkModified();
+  void CloseFile();
+
+  const std::shared_ptr<StorageFolder> folder_;
+  const OrvaBaseString name_;
+  const std::string path_;  // empty for a name that is none
+
+  Guarded<Requests> requests_;
+  std::mutex serving_;  // held while requests are served
+  uint32_t read_position_ = 0;
+  uint32_t write_position_ = 0;
+
+  std::mutex lock_;  // of what follows
+  platform::PathText place_{""};
+  platform::File file_;
+  bool reads_as_empty_ = false;  // an old save, until the first write replaces it
+  bool has_appended_ = false;
+  std::string write_time_;   // empty before the first write
+  std::string stored_time_;  // what the description says
+};
+
+}  // namespace pelmo

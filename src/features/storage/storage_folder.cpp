@@ -1,0 +1,146 @@
+#include "storage/storage_folder.h"
+
+#include <chrono>
+#include <utility>
+
+#include "base/common.h"
+#include "base/log.h"
+#include "platform/error.h"
+#include "platform/folder_lock.h"
+#include "platform/replacement.h"
+
+namespace pelmo {
+namespace {
+
+constexpr std::chrono::seconds kPatience{10};  // with whoever changes records too
+
+bool IsMissing(uint32_t error) {
+  return error == platform::kFileNotFound || error == platform::kPathNotFound;
+}
+
+/// Calls `visit` with each file below a folder, and its name from there after the `prefix`. False
+/// (last error) when not all could be found.
+template <typename Visit>
+bool VisitFiles(const std::string& folder, const std::string& prefix, const Visit& visit) {
+  const auto entries = platform::ListFolder(folder + prefix);
+  if (!entries) return false;
+  bool all = true;
+  for (const platform::FileInfo& entry : *entries) {
+    const std::string name = prefix + entry.name;
+    if (!entry.is_folder()) {
+      visit(name, entry);
+    } else if ((entry.attributes & platform::kAttributeLink) == 0) {
+      all = VisitFiles(folder, name + "\\", visit) && all;
+    }
+  }
+  return all;
+}
+
+}  // namespace
+
+std::string NormalizeFileName(std::string_view name) {
+  std::string normal = platform::PortablePath(name);
+  Common::ReplaceAll(&normal, R"(\\)", R"(\)");
+  return normal.erase(0, normal.find_first_not_of('\\'));
+}
+
+std::string StorageFolder::GetFileFullPath(std::string_view name) const {
+  const bool is_file = !name.empty() && !IsPathSeparator(name.back());
+  const bool has_drive = name.size() > 1 && name[1] == ':';
+  bool inside = false;
+  NormalizePath(name, &inside);
+  if (is_file && !has_drive && inside && name.find('\0') == name.npos) {
+    return FilesPath().append(name);
+  }
+  platform::SetLastError(platform::kFileNotFound);
+  return {};
+}
+
+std::shared_ptr<const Descriptions> StorageFolder::Read() {
+  const auto file = platform::GetFileInfo(description_path_);
+  if (!file && !IsMissing(platform::LastError())) return nullptr;
+  const int64_t write_time = file ? file->write_time : 0;
+  const uint64_t size = file ? file->size : 0;
+  return known_.With([&](Known& known) -> std::shared_ptr<const Descriptions> {
+    if (known.descriptions && known.write_time == write_time && known.size == size) {
+      return known.descriptions;
+    }
+    auto loaded = Load();
+    if (!loaded) return nullptr;
+    known = {std::make_shared<const Descriptions>(*std::move(loaded)), write_time, size};
+    return known.descriptions;
+  });
+}
+
+std::optional<StorageFileDescription> StorageFolder::Find(std::string_view name) {
+  const auto descriptions = Read();
+  if (!descriptions) return std::nullopt;
+  const auto found = descriptions->find(name);
+  return found == descriptions->end() ? std::nullopt : std::optional(found->second);
+}
+
+std::optional<Descriptions> StorageFolder::Load() const {
+  const auto text = platform::ReadWholeFile(description_path_);
+  Descriptions descriptions;
+  if (!text) {
+    return IsMissing(platform::LastError()) ? std::optional(descriptions) : std::nullopt;
+  }
+  if (ParseDescriptions(*text, &descriptions)) return descriptions;
+  ORVA_LOG(kError,
+           "[StorageHvbHelper][ParseDescriptionJsonFile] parse file failed, file path is {}",
+           description_path_.utf8());
+  return DescribeFiles();
+}
+
+Descriptions StorageFolder::DescribeFiles() const {
+  Descriptions descriptions;
+  ForEachFile([&](const std::string& name, const platform::FileInfo& file) {
+    StorageFileDescription& description = descriptions[name];
+    description.Filename = name;
+    description.Modify = '1';
+    description.Timestamp = std::to_string(Common::FileTimeToUnixTime(file.write_time));
+  });
+  return descriptions;
+}
+
+bool StorageFolder::Change(const std::function<void(Descriptions&)>& change) {
+  const auto lock = platform::FolderLock::Take(root_, kPatience);
+  const auto now = lock ? Read() : nullptr;
+  if (!now) {
+    return ORVA_FAIL(false,
+                     "[StorageHvbHelper][SaveDescritpionJsonFile] Read File Failed, FilePath={}"
+                     "error code={}",
+                     description_path_.utf8(), platform::LastError());
+  }
+  std::call_once(is_tidy_, [this] { RemoveLeftovers(); });
+  Descriptions next = *now;
+  change(next);
+  if (next == *now) return true;
+  if (!platform::ReplaceFile(description_path_, DescriptionsToText(next))) {
+    return ORVA_FAIL(false,
+                     "[StorageHvbHelper][SaveDescritpionJsonFile] write file FilePath={}error:{}",
+                     description_path_.utf8(), platform::LastError());
+  }
+  return true;
+}
+
+/// What processes were making when they were killed. Descriptions are made under the lock that we
+/// hold; a save that somebody writes now is open, and stays.
+void StorageFolder::RemoveLeftovers() const {
+  const auto remove = [this](const std::string& name, const platform::FileInfo& file) {
+    if (platform::IsReplacement(file.name)) platform::DeleteFile(root_ + name);
+  };
+  for (const auto& file : platform::ListFolder(root_).value_or(std::vector<platform::FileInfo>())) {
+    remove(file.name, file);
+  }
+  VisitFiles(root_, "files\\", remove);
+}
+
+bool StorageFolder::ForEachFile(const Visit& visit) const {
+  if (!platform::PathExists(FilesPath())) return true;
+  return VisitFiles(FilesPath(), "", [&](const std::string& name, const platform::FileInfo& file) {
+    if (!platform::IsReplacement(file.name)) visit(name, file);
+  });
+}
+
+}  // namespace pelmo

@@ -1,0 +1,119 @@
+// The storage helper, with what the rest of the library needs of it.
+//
+// The folder of the saves comes from the platform's client. Without one there is a folder for each
+// player beside the program.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/guarded.h"
+#include "orva/storage.h"
+#include "storage/storage_file.h"
+#include "storage/storage_folder.h"
+
+namespace pelmo {
+
+class StorageHvbHelperImpl final : public StorageHvbHelper {
+ public:
+  static StorageHvbHelperImpl& Instance();
+
+  // storage_helper.cpp
+  IOrvaFile* OpenFile(const OrvaBaseString& name, OrvaResult* result) override;
+  IOrvaFile* CreateFile(const OrvaBaseString& name, OrvaResult* result) override;
+  bool IsFileExist(const OrvaBaseString& name) override;
+  bool ListFiles(OrvaArray<OrvaBaseString>* names) override;
+  OrvaResult RemoveFile(const OrvaBaseString& name) override;
+  bool FilePersisted(const OrvaBaseString& name) override;
+  OrvaResult GetFileTimestamp(const OrvaBaseString& name, uint64_t* time_stamp) override;
+  uint32_t GetFileCount() override;
+  OrvaResult GetFileNameAndSize(uint32_t index, OrvaBaseString* name, uint64_t* size) override;
+  uint32_t ReservedFirst(uint32_t) override { return 0; }
+  uint32_t ReservedSecond(uint32_t, uint32_t) override { return 0; }
+
+  // storage_settings.cpp
+  OrvaResult AsyncQueryQuota() override;
+  OrvaResult SetSyncFileOption(const OrvaBaseString& name,
+                               const OrvaSyncFileOption& option) override;
+  bool IsCloudStorageEnabledForApp() override;
+  bool IsCloudStorageEnabledForPlayer() override;
+  bool IsCloudStorageEnabledForApp(OrvaGameID game_id) const;
+  bool IsCloudStorageEnabledForPlayer(OrvaGameID game_id) const;
+  void SetCloudStorageEnabledForPlayer(OrvaGameID game_id, bool enabled) override;
+  void SetCloudStorageEnabledForApp(OrvaGameID game_id, bool enabled) override;
+  bool SyncCloudStorageEnabledInfoToGame(OrvaGameID game_id) override;
+  void SetStorageID(OrvaGameID game_id, uint64_t storage_id) override;
+  uint64_t GetStorageID(OrvaGameID game_id) override;
+  /// The work is gone from the cloud.
+  void ForgetStorageID(OrvaGameID game_id);
+
+  // stream_files.cpp
+  IOrvaStreamFile* OpenStreamFile(const OrvaBaseString& name, const OrvaStreamFileOption& option,
+                                  OrvaResult* result) override;
+  OrvaResult AsyncListStreamFiles(const OrvaBaseString& pattern,
+                                  const OrvaListStreamFileOption& option,
+                                  const OrvaBaseString& user_data) override;
+  OrvaResult AsyncRenameStreamFile(const OrvaBaseString& name, const OrvaBaseString& new_name,
+                                   const OrvaBaseString& user_data) override;
+  OrvaResult AsyncDeleteStreamFile(const OrvaBaseString& name,
+                                   const OrvaBaseString& user_data) override;
+
+  // cloud.cpp
+  IOrvaStorage* CreateRemoteStorage() override;
+  OrvaResult FileShareToSpaceWork(const OrvaShareStorageToSpaceWorkOption* option,
+                                  const OrvaBaseString& user_data) override;
+
+  /// Where the player's saves are; the folder is made. Ends with a "\"; empty without a player.
+  std::string GetStorageRootPath();
+  /// The same place. Null (last error `kPathNotFound`) without a player.
+  std::shared_ptr<StorageFolder> Folder();
+
+  /// Ways of the saves to the cloud, which stand above this room. Without them these operations
+  /// fail.
+  struct CloudPartners {
+    IOrvaStorage* (*create_remote_storage)() = nullptr;
+    OrvaResult (*share_to_space_work)(const OrvaShareStorageToSpaceWorkOption& option,
+                                      const OrvaBaseString& user_data) = nullptr;
+  };
+  void SetPartners(const CloudPartners& partners) { partners_ = partners; }
+
+  /// Whether the game has opened saves since the player came: they stay where they are.
+  bool IsFolderInUse() const;
+
+  /// Before another player takes over. Files that are open stay with the one who opened them.
+  void ForgetPlayer();
+  /// Writes what waits to be written, and closes all files. No more are opened.
+  void Shutdown();
+
+ private:
+  /// What the platform says of a game.
+  struct GameSettings {
+    uint64_t storage_id = 0;
+    bool enabled_for_app = true;
+    bool enabled_for_player = true;
+  };
+  struct Place {
+    std::shared_ptr<StorageFolder> folder;
+    bool is_in_use = false;
+  };
+  using Files = std::vector<std::shared_ptr<OrvaStorageFile::Pimpl>>;
+
+  StorageHvbHelperImpl();
+  GameSettings Settings(OrvaGameID game_id) const;
+  void DoQueryQuota();
+
+  std::shared_ptr<OrvaStorageFile::Pimpl> OpenedFile(const OrvaBaseString& name, bool create);
+  void FinishClosed(const OrvaStorageFile::Pimpl& file);
+
+  CloudPartners partners_;  // set once, before anybody calls
+  Guarded<std::map<OrvaGameID, GameSettings>> games_;
+  Guarded<Place> place_;
+  Guarded<Files> files_;  // until the last request is served
+  std::atomic<bool> is_shut_down_ = false;
+};
+
+}  // namespace pelmo

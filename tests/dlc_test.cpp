@@ -1,0 +1,364 @@
+// A game that installs and removes additional content, and the platform's own program that keeps
+// it, each a process. sandbox/local_platform.py runs this program as the game:
+//
+//   dlc_test [platform-first]
+//
+// The tests follow each other: each finds what the last one has left.
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <csignal>
+#include <filesystem>
+#include <iostream>
+#include <thread>
+
+#include "account/player.h"
+#include "codec/json.h"
+#include "core/settings.h"
+#include "link/link_testing.h"
+#include "link/named_pipe_mgr.h"
+#include "orva/dlc.h"
+#include "orva/platform.h"
+#include "orva/platform_side.h"
+#include "platform/text.h"
+#include "sdk/modules/orva_protocol/orva_game_message.pb.h"
+
+namespace pelmo {
+namespace {
+
+using namespace ::orva::orva_game_protocol;
+using ::testing::ElementsAre;
+
+constexpr OrvaGameID kGame = 2000123, kOtherGame = 2000124;
+constexpr OrvaID kPlayer = 700001;
+constexpr OrvaDlcID kCastle = 1001, kForest = 1002, kNotForSale = 1003;
+
+std::string program;
+std::filesystem::path place;  // what the platform has installed, and its notes of that
+
+bool StartLibrary(OrvaGameID game_id) {
+  OrvaArray<OrvaBaseString> arguments;
+  arguments.PushBack("--orva_dev_mode");
+  return OrvaInitialize(game_id, arguments);
+}
+
+std::filesystem::path InstallFile() { return place / "user/dlc/InstallFile.conf"; }
+std::string Content(OrvaDlcID dlc_id) { return place / std::to_string(dlc_id); }
+
+// The platform's program
+
+/// With an uninstall program that can be held up.
+void Install(OrvaDlcID dlc_id) {
+  const std::string folder = Content(dlc_id);
+  std::filesystem::create_directories(folder + "/maps");
+  platform::ReplaceFile(folder + "/maps/level", "walls");
+  platform::ReplaceFile(folder + "/install-config.ini",
+                        "[UnInstallConfig]\nuninstall_post_event = remove.sh\n");
+  platform::ReplaceFile(folder + "/remove.sh",
+                        "#!/bin/sh\n"
+                        "echo begun >> \"$0.notes\"\n"
+                        "while [ -e \"${0%/*}/../hold\" ]; do sleep 0.02; done\n"
+                        "mv \"$0.notes\" \"${0%/*}.removed\"\n");
+  std::filesystem::permissions(folder + "/remove.sh", std::filesystem::perms::owner_all);
+
+  Json::Value file, entry;
+  ParseJsonString(Common::ReadFileToString(InstallFile().string()), &file);
+  ParseJsonString(fmt::format(R"({{"dlc_id": "{}", "install_path": "{}", "version": "1.0.0.1",
+                                  "install_list": [{{"user_id": "{}", "is_installed": true}}]}})",
+                              dlc_id, folder, kPlayer),
+                  &entry);
+  file["dlc_install_list"].append(entry);
+  std::filesystem::create_directories(InstallFile().parent_path());
+  platform::ReplaceFile(InstallFile().string(), JsonValueToString(file));
+}
+
+bool ReadInstalled() {
+  OrvaDlcInitInfo init{.reload = 1, .is_platform = 1, .game_id = kGame};
+  platform::ToWide((place / "user/").string()).copy(init.folder_path, 511);
+  return OrvaDlcHelper::Instance().Initialize(&init);
+}
+
+class Shop final : public IOrvaPlatformSideListener {
+ public:
+  void OnGamePackage(OrvaGameID, uint32_t, const OrvaBaseString& bytes) override {
+    OrvaGameMessage package;
+    package.ParseFromString(std::string(bytes));
+    if (package.cmd() == ORVA_GT_GAME_INITIALIZE_RESULT) {
+      if (package.game_initialize_result().result() == 0) return Open();
+      OrvaPlatformSide::Instance().SetListener(nullptr);
+    }
+    if (package.cmd() == ORVA_GT_INSTALL_DLC) Sell(package.install_dlc().dlc_id());
+  }
+
+ private:
+  static void Open() {
+    ReadInstalled();
+    OrvaDlcHelper::Instance().SetDlcInfoJson(kGame, R"({"data": {"dlc_list": [
+        {"id": "1001", "name": "Castle", "description": "Walls", "original_price": 9.99,
+         "discount_price": 4.5, "branch_id": 7, "version": "2.0.0.0"},
+        {"id": 1002, "name": "Forest", "description": "Trees", "original_price": 1,
+         "discount_price": 1, "branch_id": 8, "version": "1.0.0.1"}]}})");
+  }
+
+  static void Sell(OrvaDlcID dlc_id) {
+    OrvaGameMessage answer;
+    answer.set_cmd(ORVA_TG_START_INSTALL_DLC_RESULT);
+    answer.mutable_start_install_dlc_result()->set_game_id(kGame);
+    answer.mutable_start_install_dlc_result()->set_dlc_id(dlc_id);
+    answer.mutable_start_install_dlc_result()->set_result(dlc_id == kNotForSale ? 5 : 0);
+    Send(answer);
+    if (dlc_id == kNotForSale) return;
+
+    answer.Clear();
+    answer.set_cmd(ORVA_TG_INSTALL_DLC_PROGRESS);
+    answer.mutable_install_dlc_progress()->set_game_id(kGame);
+    answer.mutable_install_dlc_progress()->set_dlc_id(dlc_id);
+    answer.mutable_install_dlc_progress()->set_finished_bytes(3);
+    answer.mutable_install_dlc_progress()->set_total_bytes(5);
+    Send(answer);
+
+    Install(dlc_id);
+    ReadInstalled();
+    OrvaDlcHelper::Instance().SyncDlcInfoToGame(kGame);
+    answer.Clear();
+    answer.set_cmd(ORVA_TG_INSTALL_DLC_RESULT);
+    answer.mutable_install_dlc_result()->set_game_id(kGame);
+    answer.mutable_install_dlc_result()->set_dlc_id(dlc_id);
+    answer.mutable_install_dlc_result()->set_version("1.0.0.1");
+    answer.mutable_install_dlc_result()->set_version_num(1);
+    Send(answer);
+  }
+
+  static void Send(const OrvaGameMessage& package) {
+    OrvaPlatformSide::Instance().SendToGame(kGame, package.SerializeAsString());
+  }
+};
+
+/// Until its input ends. A line kills it.
+int RunPlatform(uint32_t game_process) {
+  OrvaPlatformSide& side = OrvaPlatformSide::Instance();
+  if (!StartLibrary(0) || side.Begin() != kSuccess) return 1;
+  Shop shop;
+  side.SetListener(&shop);
+  OrvaGameInitializeInfo info;
+  info.set_orva_ip("127.0.0.1");
+  info.set_orva_port(80);
+  info.set_game_id(kGame);
+  info.set_orva_id(kPlayer);
+  if (side.AddGame(kGame, game_process, info.SerializeAsString()) != kSuccess) return 1;
+
+  std::atomic<bool> ends = false;
+  std::thread input([&] {
+    std::string line;
+    if (std::getline(std::cin, line)) raise(SIGKILL);
+    ends = true;
+  });
+  while (!ends) {
+    OrvaFireEvents();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  input.join();
+  OrvaFinalize();
+  return 0;
+}
+
+// The game
+
+std::unique_ptr<Program> client, platform_program;
+
+void StartPlatformProgram() {
+  platform_program =
+      std::make_unique<Program>(fmt::format("--platform {} {} {}", getenv("ORVA_SCOPE"),
+                                            platform::CurrentProcessId(), place.string()),
+                                program);
+}
+
+OrvaDlcHelper& Dlcs() { return OrvaDlcHelper::Instance(); }
+
+class DlcTest : public testing::Test, public IOrvaEvent {
+ protected:
+  DlcTest() {
+    for (const uint32_t event : kEvents) OrvaRegisterEvent(event, this);
+  }
+  ~DlcTest() override {
+    for (const uint32_t event : kEvents) OrvaUnregisterEvent(event, this);
+  }
+
+  void OnOrvaEvent(uint32_t event_id, EventBase* event) override {
+    std::string what = "ready";
+    if (event_id == kDlcInstallFinished) {
+      const auto& end = static_cast<const DlcInstallFinished&>(*event);
+      what = fmt::format("installed {}: {}", end.dlc_id, ResultText(end.result).text());
+    } else if (event_id == kDlcUninstallFinished) {
+      const auto& end = static_cast<const DlcUninstallFinished&>(*event);
+      what = fmt::format("removed {}: {}", end.dlc_id, ResultText(end.result).text());
+    }
+    events_.push_back(fmt::format("{}, {}", what, event->user_data.text()));
+    EXPECT_EQ(event->game, kGame);
+  }
+
+  /// The events that have come since the last call, and at least one.
+  std::vector<std::string> Events() {
+    EXPECT_TRUE(PumpUntil([this] { return !events_.empty(); }, OrvaFireEvents));
+    return std::exchange(events_, {});
+  }
+
+  /// Tells the platform that its shop may open, or closes. What was asked before it opened has come
+  /// too early.
+  static void OpenShop(bool open = true) {
+    OrvaGameMessage package;
+    package.set_cmd(ORVA_GT_GAME_INITIALIZE_RESULT);
+    package.mutable_game_initialize_result()->set_game_id(kGame);
+    package.mutable_game_initialize_result()->set_result(open ? 0 : 1);
+    EXPECT_TRUE(PumpUntil([&] { return NamedPipeMgr::Instance().SendToGame(kGame, package); },
+                          OrvaFireEvents));
+  }
+
+  static bool IsInstalled(OrvaDlcID dlc_id) { return Dlcs().IsDlcInstalled(dlc_id, nullptr); }
+
+ private:
+  static constexpr uint32_t kEvents[] = {kDlcInstallFinished, kDlcUninstallFinished,
+                                         kCheckAllDlcsStateReadyResult};
+  std::vector<std::string> events_;
+};
+
+TEST_F(DlcTest, TheListComesWhenThePlatformHasOne) {
+  EXPECT_FALSE(Dlcs().AsyncRemoveDlc(kCastle, "")) << "nobody knows which game this is";
+  OrvaDlcInitInfo init{.game_id = kGame};
+  Dlcs().Initialize(&init);
+  Dlcs().AsyncCheckAllDlcsStateReady("first");
+  Dlcs().AsyncCheckAllDlcsStateReady("second");
+  if (!platform_program) StartPlatformProgram();
+  OpenShop();
+  EXPECT_THAT(Events(), ElementsAre("ready, second"));
+
+  ASSERT_EQ(Dlcs().GetDlcCount(), 2u);
+  OrvaDlcInfo castle;
+  ASSERT_TRUE(Dlcs().GetDlcInfo(0, &castle));
+  EXPECT_EQ(castle.dlc_id, kCastle);
+  EXPECT_STREQ(castle.name.text(), "Castle");
+  EXPECT_STREQ(castle.version.text(), "1.0.0.1") << "is installed";
+  EXPECT_EQ(castle.discount_price, 4.5);
+  OrvaBaseString path;
+  EXPECT_TRUE(Dlcs().IsDlcInstalled(kCastle, &path));
+  EXPECT_EQ(path, Content(kCastle));
+  EXPECT_FALSE(IsInstalled(kForest));
+  Dlcs().AsyncCheckAllDlcsStateReady("third");
+  EXPECT_THAT(Events(), ElementsAre("ready, third"));
+}
+
+TEST_F(DlcTest, ThePlatformInstalls) {
+  ASSERT_TRUE(Dlcs().AsyncInstallDlc(kForest, "trees"));
+  EXPECT_FALSE(Dlcs().AsyncInstallDlc(kNotForSale, "")) << "one at a time";
+  EXPECT_FALSE(Dlcs().AsyncRemoveDlc(kCastle, ""));
+  EXPECT_THAT(Events(), ElementsAre("installed 1002: kSuccess, trees"));
+  EXPECT_TRUE(IsInstalled(kForest));
+  OrvaHvbDlcInfo forest;
+  ASSERT_TRUE(Dlcs().GetHvbDlcInfo(kPlayer, 1, &forest));
+  EXPECT_EQ(forest.finished_bytes, 3u);
+  EXPECT_EQ(forest.total_bytes, 5u);
+
+  ASSERT_TRUE(Dlcs().AsyncInstallDlc(kForest, "again"));
+  EXPECT_THAT(Events(), ElementsAre("installed 1002: kSuccess, "));
+  ASSERT_TRUE(Dlcs().AsyncInstallDlc(kNotForSale, "rare"));
+  EXPECT_THAT(Events(), ElementsAre("installed 1003: kErrorDlcInstallFailed, rare"));
+}
+
+TEST_F(DlcTest, ThePlatformRemovesWithTheContentsOwnProgram) {
+  ASSERT_TRUE(Dlcs().AsyncRemoveDlc(kCastle, "walls"));
+  EXPECT_FALSE(Dlcs().AsyncRemoveDlc(kForest, "")) << "one at a time";
+  EXPECT_THAT(Events(), ElementsAre("removed 1001: kSuccess, walls"));
+  EXPECT_FALSE(IsInstalled(kCastle));
+  EXPECT_TRUE(IsInstalled(kForest));
+  EXPECT_TRUE(std::filesystem::exists(Content(kCastle) + ".removed")) << "the program's note";
+  EXPECT_TRUE(std::filesystem::exists(Content(kCastle)));
+  EXPECT_EQ(std::filesystem::is_empty(Content(kCastle)),
+            SettingInt(Setting::kRemoveContentFiles) != 0);
+
+  ASSERT_TRUE(Dlcs().AsyncRemoveDlc(kCastle, "twice"));
+  EXPECT_THAT(Events(), ElementsAre("removed 1001: kFailure, twice"));
+}
+
+TEST_F(DlcTest, NobodyAsksForAnotherGame) {
+  OrvaGameMessage foreign;
+  foreign.set_cmd(ORVA_GT_UNINSTALL_DLC);
+  foreign.mutable_uninstall_dlc()->set_game_id(kOtherGame);
+  foreign.mutable_uninstall_dlc()->set_dlc_id(kForest);
+  ASSERT_TRUE(NamedPipeMgr::Instance().SendToGame(kGame, foreign));
+  ASSERT_TRUE(Dlcs().AsyncInstallDlc(kNotForSale, "next"));
+  EXPECT_THAT(Events(), ElementsAre("installed 1003: kErrorDlcInstallFailed, next"));
+  EXPECT_TRUE(IsInstalled(kForest));
+  EXPECT_FALSE(std::filesystem::exists(Content(kForest) + ".removed"));
+}
+
+TEST_F(DlcTest, WhatWasWholeStaysWholeWhenThePlatformEnds) {
+  const std::string file = Common::ReadFileToString(InstallFile().string());
+  const std::string hold = place / "hold", notes = Content(kForest) + "/remove.sh.notes";
+  for (const bool is_killed : {true, false}) {
+    platform::ReplaceFile(hold, "");
+    ASSERT_TRUE(Dlcs().AsyncRemoveDlc(kForest, "trees"));
+    ASSERT_TRUE(PumpUntil([&] { return std::filesystem::exists(notes); }, OrvaFireEvents));
+    if (is_killed) platform_program->Say("die");
+    platform_program->Stop();  // it does not wait for the content's program
+    EXPECT_THAT(Events(), ElementsAre("removed 1002: kFailure, trees"));
+    EXPECT_FALSE(Dlcs().AsyncRemoveDlc(kForest, "")) << "there is nobody to ask";
+    std::filesystem::remove(hold);
+    EXPECT_TRUE(PumpUntil([&] { return !std::filesystem::exists(notes); })) << "it goes on";
+    EXPECT_EQ(Common::ReadFileToString(InstallFile().string()), file);
+
+    StartPlatformProgram();
+    OpenShop();
+  }
+  ASSERT_TRUE(Dlcs().AsyncRemoveDlc(kForest, "at last"));
+  EXPECT_THAT(Events(), ElementsAre("removed 1002: kSuccess, at last"));
+  EXPECT_FALSE(IsInstalled(kForest));
+}
+
+TEST_F(DlcTest, AnotherPlayerHasAListOfHisOwn) {
+  ASSERT_TRUE(Dlcs().AsyncInstallDlc(kForest, ""));
+  EXPECT_THAT(Events(), ElementsAre("installed 1002: kSuccess, "));
+  EXPECT_TRUE(IsInstalled(kForest));
+  for (const auto& [player, installed] : {std::pair(kPlayer + 1, false), {kPlayer, true}}) {
+    SetPlayer({.id = player});
+    Dlcs().AsyncCheckAllDlcsStateReady("for him");
+    EXPECT_THAT(Events(), ElementsAre("ready, for him"));
+    EXPECT_EQ(IsInstalled(kForest), installed) << player;
+  }
+}
+
+TEST_F(DlcTest, NothingIsInstalledWhenNobodySells) {
+  OpenShop(false);
+  ASSERT_TRUE(Dlcs().AsyncInstallDlc(kCastle, "walls"));
+  EXPECT_THAT(Events(), ElementsAre("installed 1001: kErrorDlcInstallFailed, walls"));
+}
+
+int RunGame(bool platform_first) {
+  std::string folder = testing::TempDir() + "orva_dlc_XXXXXX";
+  place = mkdtemp(folder.data());
+  Install(kCastle);
+  client =
+      std::make_unique<Program>("'" ORVA_SANDBOX "/client.py' --until-input-ends --no-game-pipe");
+  if (platform_first) StartPlatformProgram();
+  if (!StartLibrary(kGame)) return 1;
+  const int result = RUN_ALL_TESTS();
+  OrvaFinalize();
+  platform_program.reset();
+  client.reset();
+  std::filesystem::remove_all(place);
+  return result;
+}
+
+}  // namespace
+}  // namespace pelmo
+
+int main(int argc, char** argv) {
+  testing::InitGoogleTest(&argc, argv);
+  pelmo::program = argv[0];
+  if (argc == 5) {  // --platform SCOPE GAME_PROCESS PLACE
+    setenv("ORVA_SCOPE", argv[2], 1);
+    pelmo::place = argv[4];
+    return pelmo::RunPlatform(static_cast<uint32_t>(std::atoi(argv[3])));
+  }
+  return pelmo::RunGame(argc > 1);
+}

@@ -1,0 +1,324 @@
+// Players' works between machines. Each machine is a process of its own, with a folder of its own.
+//
+//   works_sync_test LIBRARY WEB FOLDER
+//   works_sync_test LIBRARY --put DATA WORK VERSION CONTENT    what such a process does: it prints
+//   works_sync_test LIBRARY --get DATA WORK                    the work's number and the result
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <map>
+#include <random>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "http/http_client.h"
+#include "orva/load.h"
+#include "orva/space_work.h"
+
+namespace pelmo {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr OrvaGameID kGame = 2000123;
+
+// ---- a machine
+// -----------------------------------------------------------------------------------
+
+class Machine final : public IOrvaEvent {
+ public:
+  Machine(const char* library, const char* data) : orva_(library) { who_.userdata_path = data; }
+
+  /// Signed in, and the player's works are listed.
+  bool Start() {
+    OrvaArray<OrvaBaseString> arguments;
+    arguments.PushBack("--orva_dev_mode");
+    if (!orva_ || !orva_.Initialize(kGame, arguments)) return false;
+    for (std::uint32_t event :
+         {kAsyncQuerySpaceWorksResult, kAsyncUpdateMetadataResult, kSyncSpaceWorkResult}) {
+      orva_.RegisterEvent(event, this);
+    }
+    OrvaLoggedUserInfo player;
+    PumpUntil([&] {
+      return orva_.PlatformFactory()->LoginHelper()->GetLoggedUserInfo(&player) == kSuccess;
+    });
+    who_.orva_id = player.orva_id;
+    who_.game_id = kGame;
+    return player.orva_id != 0;
+  }
+
+  int Put(OrvaSpaceWorkID id, const char* version, const char* content) {
+    auto& service = *orva_.Component<UserSpaceBaseHelper>();
+    IOrvaSpaceWork* work = id == 0 ? service.CreateSpaceWork(who_, kOrvaSpaceWorkTypeScreenShot)
+                                   : service.OpenSpaceWork(who_, id);
+    if (id != 0) Refresh(work);
+    work->SetName("At the lake");
+    work->SetVersion(version);
+    work->SetContentFromFolder(content);
+    return Sync(work);
+  }
+
+  int Get(OrvaSpaceWorkID id) {
+    IOrvaSpaceWork* work = orva_.Component<UserSpaceBaseHelper>()->OpenSpaceWork(who_, id);
+    Refresh(work);
+    return Sync(work);
+  }
+
+ private:
+  void PumpUntil(const std::function<bool()>& done) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    while (!done() && std::chrono::steady_clock::now() < end) {
+      orva_.FireEvents();
+      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+  }
+
+  void OnOrvaEvent(std::uint32_t event, EventBase* base) override {
+    result_ = static_cast<int>(base->result);
+    last_event_ = event;
+  }
+
+  void Refresh(IOrvaSpaceWork* work) {
+    work->AsyncUpdateMetadata("");
+    PumpUntil([this] { return last_event_ == kAsyncUpdateMetadataResult; });
+  }
+
+  int Sync(IOrvaSpaceWork* work) {
+    last_event_ = 0;
+    result_ = static_cast<int>(work->StartSync("sync"));
+    float highest = 0;
+    if (result_ == 0) {
+      PumpUntil([&] {
+        OrvaSpaceWorkSyncProgress progress;
+        work->GetSyncProgress(&progress);
+        if (last_event_ == 0) highest = std::max(highest, progress.progress);
+        return last_event_ == kSyncSpaceWorkResult;
+      });
+    }
+    if (last_event_ != kSyncSpaceWorkResult && result_ == 0) result_ = -1;
+    std::printf("%llu %d %.2f %d\n", static_cast<unsigned long long>(work->GetSpaceWorkID()),
+                result_, highest, static_cast<int>(work->GetSpaceWorkState()));
+    std::fflush(stdout);
+    work->Release();
+    orva_.Finalize();
+    return result_ == 0 ? 0 : 1;
+  }
+
+  const OrvaLibrary orva_;
+  UserSpaceRequiredDatas who_;
+  std::uint32_t last_event_ = 0;
+  int result_ = 0;
+};
+
+// ---- who watches them
+// ----------------------------------------------------------------------------
+
+std::string self, library, web;
+fs::path root;
+
+using Files = std::map<std::string, std::string>;
+
+Files ReadFolder(const fs::path& folder) {
+  Files files;
+  if (!fs::exists(folder)) return files;
+  for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+    if (!entry.is_regular_file()) continue;
+    std::ifstream file(entry.path(), std::ios::binary);
+    files[fs::relative(entry.path(), folder)] = {std::istreambuf_iterator<char>(file), {}};
+  }
+  return files;
+}
+
+void WriteFolder(const fs::path& folder, const Files& files) {
+  fs::remove_all(folder);
+  for (const auto& [name, text] : files) {
+    fs::create_directories((folder / name).parent_path());
+    std::ofstream(folder / name, std::ios::binary) << text;
+  }
+}
+
+struct Outcome {
+  unsigned long long work = 0;
+  int result = -2;
+  float progress = 0;
+  int state = 0;
+};
+
+/// `kill_after` in milliseconds; a process that is killed has no outcome.
+Outcome RunMachine(std::vector<std::string> arguments, int kill_after = -1) {
+  int out[2];
+  if (pipe(out) != 0) return {};
+  arguments.insert(arguments.begin(), {self, library});
+  const pid_t child = fork();
+  if (child == 0) {
+    dup2(out[1], STDOUT_FILENO);
+    std::vector<char*> list;
+    for (std::string& argument : arguments) list.push_back(argument.data());
+    list.push_back(nullptr);
+    execv(self.c_str(), list.data());
+    _exit(127);
+  }
+  close(out[1]);
+  if (kill_after >= 0) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(kill_after));
+    kill(child, SIGKILL);
+  }
+  std::string text(200, '\0');
+  text.resize(static_cast<size_t>(std::max<ssize_t>(read(out[0], text.data(), text.size()), 0)));
+  close(out[0]);
+  waitpid(child, nullptr, 0);
+  Outcome outcome;
+  std::sscanf(text.c_str(), "%llu %d %f %d", &outcome.work, &outcome.result, &outcome.progress,
+              &outcome.state);
+  return outcome;
+}
+
+/// What the platform was asked since the last call, without what is asked for a game's own sake.
+std::vector<std::string> TakeRequests() {
+  static size_t seen = 0;
+  HttpClientResponse response;
+  OrvaHttpClient::Instance().PerformHttpRequest(
+      {.type = HttpClientRequest::kGet, .url = web + "/sandbox/requests"}, &response);
+  std::vector<std::string> all;
+  for (size_t at = 0; (at = response.body.find("\"path\": \"", at)) != std::string::npos;) {
+    at += 9;
+    std::string path = response.body.substr(at, response.body.find('"', at) - at);
+    all.push_back(path.substr(0, path.find('?')));
+  }
+  std::vector<std::string> fresh;
+  for (size_t i = seen; i < all.size(); ++i) {
+    for (const char* mark : {"UserSpaceServer.", "/objects/"}) {
+      const size_t at = all[i].find(mark);
+      if (at != std::string::npos) fresh.push_back(all[i].substr(at + std::strlen(mark)));
+    }
+  }
+  seen = all.size();
+  return fresh;
+}
+
+std::string Number(unsigned long long number) { return std::to_string(number); }
+
+class Works : public testing::Test {
+ protected:
+  Outcome Put(unsigned long long work, const std::string& version, const Files& files) {
+    WriteFolder(root / "content", files);
+    return RunMachine({"--put", root / "ada", Number(work), version, root / "content"});
+  }
+  Outcome Get(unsigned long long work, int kill_after = -1) {
+    return RunMachine({"--get", root / "ben", Number(work)}, kill_after);
+  }
+  Files Installed(unsigned long long work) const {
+    return ReadFolder(root / "ben/user_space" / Number(work) / "formal/content");
+  }
+};
+
+TEST_F(Works, ComeWholeToAnotherMachine) {
+  Files files = {{"small.txt", "small"},
+                 {"a folder/with blanks & more#1?.txt", "50% of it"},
+                 {"empty", ""},
+                 {"large", std::string(3 << 20, 'x')}};
+  files["large"] += "end";
+  TakeRequests();
+  const Outcome put = Put(0, "1.0", files);
+  ASSERT_EQ(put.result, 0);
+  ASSERT_NE(put.work, 0u);
+  std::vector<std::string> asked = TakeRequests();
+  const auto place = [&](const std::string& part) {
+    return std::ranges::find_if(
+               asked, [&](const auto& path) { return path.find(part) != std::string::npos; }) -
+           asked.begin();
+  };
+  EXPECT_LT(place("CreateSpaceWork"), place("BatchGetTicket"));
+  EXPECT_LT(place("small.txt"), place("description_1.json"));
+  EXPECT_LT(place("description_1.json"), place("EditSpaceWork"));
+  EXPECT_EQ(place("empty"), static_cast<long>(asked.size()));
+
+  const Outcome get = Get(put.work);
+  EXPECT_EQ(get.result, 0);
+  EXPECT_EQ(get.state, kOrvaSpaceWorkStateInstalled);
+  EXPECT_EQ(Installed(put.work), files);
+
+  TakeRequests();
+  EXPECT_EQ(Get(put.work).result, 0);
+  asked = TakeRequests();
+  EXPECT_EQ(place("Ticket"), static_cast<long>(asked.size())) << "all was there";
+
+  files.erase("small.txt");
+  files["large"] = "no longer";
+  ASSERT_EQ(Put(put.work, "1.1", files).result, 0);
+  TakeRequests();
+  EXPECT_EQ(Get(put.work).result, 0);
+  EXPECT_EQ(Installed(put.work), files);
+  asked = TakeRequests();
+  EXPECT_EQ(std::ranges::count_if(
+                asked, [](const auto& path) { return path.find("content_") != std::string::npos; }),
+            1);
+  EXPECT_EQ(Put(put.work, "1.1", files).result, kErrorUserSpaceVersionOccupied);
+}
+
+/// Whoever is killed, and when: what is installed is a version that was uploaded as a whole.
+TEST_F(Works, StayWholeWhenMachinesAreKilled) {
+  std::mt19937 random(3);
+  const auto version = [](int number) {
+    Files files;
+    for (int i = 0; i < 12; ++i) {
+      files["folder" + Number(i % 3) + "/file" + Number(i)] =
+          std::string(20'000 * (i + 1), static_cast<char>('a' + number)) + Number(number * i);
+    }
+    return files;
+  };
+  const Outcome first = Put(0, "0", version(0));
+  ASSERT_EQ(first.result, 0);
+  ASSERT_EQ(Get(first.work).result, 0);
+  int last = 0;
+  for (int round = 1; round <= 8; ++round) {
+    WriteFolder(root / "content", version(round));
+    const std::vector<std::string> put = {"--put", root / "ada", Number(first.work), Number(round),
+                                          root / "content"};
+    RunMachine(put, static_cast<int>(random() % 1500));
+    const Outcome again = RunMachine(put);  // it may have been done already
+    ASSERT_TRUE(again.result == 0 || again.result == kErrorUserSpaceVersionOccupied)
+        << again.result;
+    Get(first.work, static_cast<int>(random() % 1500));
+    const Files now = Installed(first.work);
+    EXPECT_TRUE(now == version(last) || now == version(round) ||
+                fs::exists(root / "ben/user_space" / Number(first.work) /
+                           "formal/description.json_orvanew"))
+        << "round " << round;
+    ASSERT_EQ(Get(first.work).result, 0) << "round " << round;
+    ASSERT_EQ(Installed(first.work), version(round));
+    last = round;
+  }
+}
+
+}  // namespace
+}  // namespace pelmo
+
+int main(int argc, char** argv) {
+  using namespace pelmo;
+  testing::InitGoogleTest(&argc, argv);
+  if (argc < 4) return 2;
+  const std::string role = argv[2];
+  if (role == "--put" || role == "--get") {
+    Machine machine(argv[1], argv[3]);
+    if (!machine.Start()) return 3;
+    const OrvaSpaceWorkID work = std::strtoull(argv[4], nullptr, 10);
+    return role == "--put" ? machine.Put(work, argv[5], argv[6]) : machine.Get(work);
+  }
+  self = fs::read_symlink("/proc/self/exe");
+  library = argv[1];
+  web = argv[2];
+  root = fs::path(argv[3]) / "machines";
+  return RUN_ALL_TESTS();
+}
