@@ -8,6 +8,7 @@
 #include <functional>
 #include <thread>
 
+#include "codec/digest.h"
 #include "codec/json.h"
 #include "core/operation.h"
 #include "http/transfer.h"
@@ -15,6 +16,7 @@
 #include "orva/share/proto/cs/orva_id_message.pb.h"
 #include "orva/share/proto/cs/storage_message.pb.h"
 #include "service/sandbox_testing.h"
+#include "service/session_stamp.h"
 #include "tasks/task_testing.h"
 
 namespace pelmo {
@@ -136,24 +138,43 @@ TEST(Service, GoesOnOverHttpsWhereHttpIsRefused) {
                                            "127.0.0.99*7*0", EndsWith("*0*200")));
 }
 
+/// Asks the storage service for the player.
+template <class Response, class Request>
+Response AskStorage(const std::string& method, Request request) {
+  Response response;
+  FillSessionStamp(&request, kPlayer, kGame);
+  EXPECT_EQ(ServiceInvoke::InvokeWithQos("StorageServer." + method, request, &response).error, 0u);
+  return response;
+}
+
 TEST(Service, SendsBlocksOfFilesInTheClearAndProven) {
-  constexpr size_t kBlock = 512'000;
+  const std::string data(512'000, 'x');
+  const auto sha = Sha1Digest(data);
+  const auto md5 = Md5Digest(data);
+  ::orva::DirCreateRequest root;
+  root.set_path("/");
+  AskStorage<::orva::DirCreateResponse>("CreateDir", root);
+  ::orva::FileCreateRequest file;
+  file.set_path("/save.dat");
+  file.set_sha({sha.begin(), sha.end()});
+  file.set_file_size(data.size());
+  const auto ticket = AskStorage<::orva::FileCreateResponse>("CreateFile", file);
+
   ::orva::UploadFileRequest upload;
-  upload.mutable_stamp();
-  upload.set_check_key("save.dat");
-  upload.set_data(std::string(kBlock, 'x'));
-  ::orva::UploadFileResponse uploaded;
-  EXPECT_EQ(ServiceInvoke::InvokeWithQos("StorageServer.UploadFile", upload, &uploaded).error, 0u);
-  EXPECT_EQ(uploaded.next_offset(), kBlock);
+  upload.set_check_key(ticket.check_key());
+  upload.set_server_name(ticket.server_name());
+  upload.set_sha(file.sha());
+  upload.set_file_size(data.size());
+  upload.set_data(data);
+  upload.set_data_len(data.size());
+  upload.set_md5({md5.begin(), md5.end()});
+  EXPECT_EQ(AskStorage<::orva::UploadFileResponse>("UploadFile", upload).flag(), 1);
 
   ::orva::DownLoadFileRequest download;
-  download.mutable_stamp();
-  download.set_path("save.dat");
+  download.set_path("/save.dat");
   download.set_range("bytes=1-99");
-  ::orva::DownLoadFileResponse downloaded;
-  EXPECT_EQ(ServiceInvoke::InvokeWithQos("StorageServer.DownLoadFile", download, &downloaded).error,
-            0u);
-  EXPECT_EQ(downloaded.data(), std::string(99, 'x'));
+  EXPECT_EQ(AskStorage<::orva::DownLoadFileResponse>("DownLoadFile", download).data(),
+            std::string(99, 'x'));
 }
 
 TEST(Service, ComesThroughThePlatformClientWhenNoAddressAnswers) {

@@ -105,8 +105,9 @@ TEST_F(WorksTest, AGameListsThePlayersWorks) {
   EXPECT_EQ(lake.url, "https://works.test/2000123/" + std::to_string(lake.id));
 
   // The client has said where the player's things are.
-  const std::string folder =
-      platform_folder + "/user/user_space/" + std::to_string(lake.id) + "/formal/content/";
+  const std::string folder = platform_folder + "/user/" + std::to_string(player.orva_id) + "/" +
+                             std::to_string(kGame) + "/user_space/" + std::to_string(lake.id) +
+                             "/formal/content/";
   EXPECT_TRUE(PumpUntil([&] {
     IOrvaSpaceWork* work = service->OpenSpaceWork(who, lake.id);
     OrvaBaseString own_folder;

@@ -78,7 +78,11 @@ class OrvaPlatformSide {
   /// ticket, where things are. Call it again when that changes.
   virtual OrvaResult AddGame(OrvaGameID game_id, std::uint32_t process,
                              const OrvaBaseString& initialize_info) = 0;
-  virtual void RemoveGame(OrvaGameID game_id, std::uint32_t process) = 0;
+  /// `crashed`: the player is asked about the saves that this process has left.
+  virtual void RemoveGame(OrvaGameID game_id, std::uint32_t process, bool crashed = false) = 0;
+
+  /// Whether the servers can be reached, for this process and its games. At first they can.
+  virtual void SetOnline(bool online) = 0;
 
   /// Sends an `OrvaGameMessage` to all processes of the game. `kFailure` when none is connected.
   virtual OrvaResult SendToGame(OrvaGameID game_id, const OrvaBaseString& package) = 0;

@@ -92,6 +92,7 @@ class IOrvaStorage : public IOrvaComponent {
   virtual void SynClientFromSvr() = 0;
   /// Gives this machine's saves to the cloud. Answered by a `StorageUploadResult`.
   virtual void SynSvrFromClient() = 0;
+  /// Ends what runs, for games whose saves are not kept as a work. No result follows for it.
   virtual void SetRequestStopped(bool stopped) = 0;
   virtual bool GetQuota(std::uint32_t* total_quota_bytes, std::uint32_t* available_quota_bytes) = 0;
   /// Ends a transfer. No result follows for it.

@@ -5,16 +5,19 @@
       return {"result": 0, "hvb_id": players.account_of(request["openid"])}
 
 It gets the message GetHvbidRequest and answers a GetHvbidResponse, both as dicts by the names of
-their fields, and who is calling (`Caller` in service/calls.py). Queries of the web site have JSON
-objects instead. A new file in this folder is found by itself.
+their fields, and who is calling (`Caller` in service/calls.py). Where messages are not called as
+their method is, `message` says how. Queries of the web site have JSON objects instead. A new file in
+this folder is found by itself.
 """
 import importlib
 import pkgutil
 
 METHODS, WEB_QUERIES = {}, {}
+MESSAGES = {}  # how the messages of a method begin
 
 
-def method(name):
+def method(name, message=None):
+    MESSAGES[name] = "orva." + (message or name.partition(".")[2])
     return lambda function: METHODS.setdefault(name, function)
 
 

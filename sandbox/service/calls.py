@@ -8,7 +8,7 @@ import zlib
 
 from aiohttp import web
 
-from methods import METHODS, WEB_QUERIES
+from methods import MESSAGES, METHODS, WEB_QUERIES
 from service import tea
 from service.tickets import ACCOUNT_USER
 
@@ -103,7 +103,7 @@ class Calls:
     def call(self, method, body, caller, answer):
         """Bytes for bytes. With an `answer` of the test's own, the server is not asked."""
         check(method in METHODS, f"no server answers {method}")
-        message = "orva." + method.partition(".")[2]
+        message = MESSAGES[method]
         request = self.schemas.decode(message + "Request", body)
         return self.schemas.encode(message + "Response", answer or METHODS[method](request, caller))
 

@@ -81,13 +81,23 @@ class PlatformSide final : public OrvaPlatformSide,
     return kSuccess;
   }
 
-  void RemoveGame(OrvaGameID game_id, uint32_t process) override {
+  void RemoveGame(OrvaGameID game_id, uint32_t process, bool crashed) override {
     ORVA_LOG(kTrace, "[OrvaPlatformSide]RemoveGame, game_id = [{}], process = [{}]", game_id,
              process);
-    if (games_.erase(process) == 0 || !IsPlatform()) return;
+    const auto game = games_.extract(process);
+    if (!game || !IsPlatform()) return;
+    if (crashed) NoteCrash(game_id, game.mapped().greeting.initialize_info().user_data_path());
     RecordProcesses(game_id);
     connected_.erase(process);
     NamedPipeMgr::Instance().RemovePipe(process + kFirstGamePipe);
+  }
+
+  void SetOnline(bool online) override {
+    ORVA_LOG(kTrace, "[OrvaPlatformSide]SetOnline, online = [{}]", online);
+    if (!IsPlatform()) return;
+    OrvaSDKGlobal::Instance().SetPlatformSystemState(online ? ORVA_PLATFORM_STATE_ONLINE
+                                                            : ORVA_PLATFORM_STATE_OFFLINE);
+    for (const auto& [process, game] : games_) TellState(process);
   }
 
   OrvaResult SendToGame(OrvaGameID game_id, const OrvaBaseString& package) override {
@@ -135,6 +145,18 @@ class PlatformSide final : public OrvaPlatformSide,
     const auto game = games_.find(process);
     if (game == games_.end() || !connected_.contains(process)) return;
     NamedPipeMgr::Instance().SendPackage(process + kFirstGamePipe, game->second.greeting);
+    if (OrvaSDKGlobal::Instance().IsPlatformOffline()) TellState(process);
+  }
+
+  void TellState(uint32_t process) const {
+    if (!connected_.contains(process)) return;
+    GameMessage message;
+    message.set_cmd(ORVA_TG_UPDATE_PLATFORM_STATE);
+    OrvaUpdatePlatformState& update = *message.mutable_update_platform_state();
+    update.set_game_id(games_.at(process).game_id);
+    update.set_state(OrvaSDKGlobal::Instance().IsPlatformOffline() ? ORVA_PLATFORM_STATE_OFFLINE
+                                                                   : ORVA_PLATFORM_STATE_ONLINE);
+    NamedPipeMgr::Instance().SendPackage(process + kFirstGamePipe, message);
   }
 
   void Update(uint32_t pipe_id) override {

@@ -2,9 +2,12 @@
 
 #include "account/player.h"
 #include "base/guarded.h"
+#include "cloud_saves/identity_files.h"
 #include "cloud_saves/remote_storage.h"
+#include "cloud_saves/share_saves.h"
 #include "core/common_info.h"
 #include "storage/storage_helper.h"
+#include "works/installed_content.h"
 
 namespace pelmo {
 namespace {
@@ -49,8 +52,15 @@ void ApplyToPlayer(const OrvaGameInitializeInfo& info) {
 
 void StartStorageLink() {
   StorageHvbHelperImpl::Instance().SetPartners(
-      {.create_remote_storage = []() -> IOrvaStorage* { return new OrvaRemoteStorage; }});
+      {.create_remote_storage = []() -> IOrvaStorage* { return new OrvaRemoteStorage; },
+       .share_to_space_work = ShareSavesToSpaceWork,
+       .finish_replacement =
+           [](const std::string& cloud_storage, uint64_t storage_id) {
+             FinishReplacementIfUnclaimed(storage_id,
+                                          GenerateLocalPath(cloud_storage, storage_id, ""));
+           }});
   BeforeOtherPlayer([](OrvaID next) {
+    OrvaRemoteStorageImpl::OnPlayerLeaves();
     ClientInfo().With([=](const OrvaGameInitializeInfo& info) {
       StorageHvbHelperImpl::Instance().ForgetPlayer();
       if (info.orva_id() == next) ApplyToPlayer(info);
@@ -89,6 +99,10 @@ void FillStorage(OrvaGameInitializeInfo* info) {
   if (!info->has_enable_storage_for_player()) {
     info->set_enable_storage_for_player(helper.IsCloudStorageEnabledForPlayer(game_id) ? 1 : 0);
   }
+}
+
+void NoteCrash(OrvaGameID game_id, const std::string& user_data_path) {
+  if (!user_data_path.empty()) SaveGameCrashIdentify(user_data_path + "\\cloud_storage", game_id);
 }
 
 }  // namespace pelmo

@@ -1,6 +1,9 @@
 // What the platform says of a player's saves, on its way to the storage helper and back.
 #pragma once
 
+#include <string>
+
+#include "orva/id.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 
 namespace pelmo {
@@ -16,5 +19,8 @@ void ApplyStorageSwitches(const ::orva::orva_game_protocol::OrvaCloudStorageEnab
 /// On the platform's side: what the program leaves out of a game's greeting is said as it is known
 /// here.
 void FillStorage(::orva::orva_game_protocol::OrvaGameInitializeInfo* info);
+
+/// Whoever carries the saves of this game's player next asks him whether he wants to keep them.
+void NoteCrash(OrvaGameID game_id, const std::string& user_data_path);
 
 }  // namespace pelmo

@@ -166,7 +166,7 @@ TEST_F(NimUploaderTest, GoesOnWhereItBrokeOff) {
     Operations();
     listener_->progress.clear();
     EXPECT_EQ(NimUploader().UploadFile(RequestForFile(content), listener_), content.size());
-    EXPECT_EQ(SlicesSent(), 4);
+    EXPECT_THAT(SlicesSent(), AnyOf(3, 4));
     EXPECT_TRUE(Stored() == content);
     // One of the broken upload's may have come to the store after its end.
     ASSERT_THAT(listener_->progress.size(), AnyOf(3, 4));

@@ -75,6 +75,13 @@ std::string GameCrashIdentifyPath(const std::string& storage_root, OrvaGameID ga
          "_crash_identify.id";
 }
 
+bool SaveGameCrashIdentify(const std::string& storage_root, OrvaGameID game) {
+  Json::Value value;
+  value["game_id"] = std::to_string(game);
+  const std::string path = GameCrashIdentifyPath(storage_root, game);
+  return Common::CreateParentFolder(path) && platform::ReplaceFile(path, JsonValueToString(value));
+}
+
 OrvaGameID GetGameCrashIdentifyGameId(const std::string& path) {
   return ReadNumber(path, "game_id").value_or(0);
 }

@@ -16,6 +16,7 @@ bool SaveFixedContentUser(const std::string& fixed_folder, OrvaGameID game, Orva
 
 /// Where the platform notes that a game has crashed, seen from the player's "cloud_storage" folder.
 std::string GameCrashIdentifyPath(const std::string& storage_root, OrvaGameID game);
+bool SaveGameCrashIdentify(const std::string& storage_root, OrvaGameID game);
 /// The game in that file; 0 when there is none.
 OrvaGameID GetGameCrashIdentifyGameId(const std::string& path);
 

@@ -31,7 +31,31 @@ bool ClaimFolder(const std::string& storage_root) {
   return platform::RealPath(known) == platform::RealPath(parent);
 }
 
+/// How many players have left.
+Guarded<uint64_t>& PlayersBefore() {
+  static auto& count = *new Guarded<uint64_t>;
+  return count;
+}
+
 }  // namespace
+
+void OrvaRemoteStorageImpl::OnPlayerLeaves() {
+  PlayersBefore().With([](uint64_t& count) { ++count; });
+}
+
+bool OrvaRemoteStorageImpl::HasPlayerLeft() const { return PlayersBefore().Get() != player_; }
+
+/// For the player of this run: his game finds its saves by it.
+void OrvaRemoteStorageImpl::KeepStorageID(OrvaSpaceWorkID id) const {
+  PlayersBefore().With([&](uint64_t count) {
+    if (count != player_) return;
+    if (id == 0) {
+      StorageHvbHelperImpl::Instance().ForgetStorageID(game_info_.game_id);
+    } else {
+      StorageHvbHelper::Instance().SetStorageID(game_info_.game_id, id);
+    }
+  });
+}
 
 OrvaRemoteStorageImpl::OrvaRemoteStorageImpl() {
   CallbackMgr::Instance().AddCallback(kSWInternalRemoteStorageSyncResult, this);
@@ -53,6 +77,9 @@ bool OrvaRemoteStorageImpl::Initial(const RemoteStorageGameInfo& info) {
   if (is_init_ok_) {
     game_info_ = info;
     saves_ = std::move(saves);
+    service_ = info.game_id == kStorageServiceGame
+                   ? std::make_unique<StorageServiceRoute>(info, request_stopped_)
+                   : nullptr;
     if (OrvaSDKGlobal::Instance().IsPlatformOffline()) {
       StorageHvbHelper::Instance().SetStorageID(info.game_id,
                                                 AnalyzeSpaceworkIdFromPath(saves_->storage_root()));
@@ -66,7 +93,8 @@ bool OrvaRemoteStorageImpl::Initial(const RemoteStorageGameInfo& info) {
 
 bool OrvaRemoteStorageImpl::BeginRun(Event* failure, std::function<Event()> work) {
   if (!is_init_ok_ || IsStopping() || is_running_.exchange(true)) return false;
-  is_canceled_ = false;
+  is_canceled_ = request_stopped_ = false;
+  player_ = PlayersBefore().Get();
   PostAsyncTask(
       [self = shared_from_this(), event = std::move(*failure), work = std::move(work)]() mutable {
         CatchAll("[OrvaRemoteStorageImpl]", [&] { event = work(); });
@@ -88,7 +116,7 @@ void OrvaRemoteStorageImpl::BeginSynchronize(bool first_time, bool auto_sync) {
     first_time_ = first_time;
     auto_sync_ = auto_sync;
     sync_start_tick_ = static_cast<uint32_t>(platform::TickCount());
-    return CheckStatus();
+    return service_ ? CheckServiceStatus() : CheckStatus();
   });
 }
 
@@ -96,15 +124,17 @@ void OrvaRemoteStorageImpl::SynClientFromSvr() {
   ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl::SynClientFromSvr]SynClientFromSvr;");
   auto failure = NewStorageEvent<StorageDownloadResult>();
   failure->code = kSDKErrorDownloadFailed;
-  Run(std::move(failure),
-      [this] { return IsGameRunning() ? DownFileEvent(kSDKErrorDownloadFailed) : Download(); });
+  Run(std::move(failure), [this] {
+    if (service_) return DownloadFromService();
+    return IsGameRunning() ? DownFileEvent(kSDKErrorDownloadFailed) : Download();
+  });
 }
 
 void OrvaRemoteStorageImpl::SynSvrFromClient() {
   ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl::SynSvrFromClient]SynSvrFromClient;");
   auto failure = NewStorageEvent<StorageUploadResult>();
   failure->code = kSDKErrorUploadFailed;
-  Run(std::move(failure), [this] { return Upload(); });
+  Run(std::move(failure), [this] { return service_ ? UploadToService() : Upload(); });
 }
 
 void OrvaRemoteStorageImpl::Run(Event failure, std::function<Event()> work) {
@@ -114,7 +144,8 @@ void OrvaRemoteStorageImpl::Run(Event failure, std::function<Event()> work) {
 bool OrvaRemoteStorageImpl::GetQuota(uint32_t* total_quota_bytes, uint32_t* available_quota_bytes) {
   if (total_quota_bytes == nullptr || available_quota_bytes == nullptr) return false;
   const uint64_t total = game_info_.total_quota;
-  const uint64_t used = is_init_ok_ ? saves_->GetNeedUploadFilesSize() : 0;
+  uint64_t used = 0;
+  if (is_init_ok_) used = service_ ? service_->GetUsedSize() : saves_->GetNeedUploadFilesSize();
   *total_quota_bytes = static_cast<uint32_t>(total);
   *available_quota_bytes = static_cast<uint32_t>(total > used ? total - used : 0);
   ORVA_LOG(kTrace,
@@ -172,7 +203,8 @@ bool OrvaRemoteStorageImpl::AsyncRevertStorageToVersion(const SpaceWorkVersionIn
     }
   }
   Event failure = SyncSpecifiedVersionResult(version.version_id, kFailure);
-  return !IsGameRunning() && BeginRun(&failure, [this, version] { return Revert(version); });
+  return !service_ && !IsGameRunning() &&
+         BeginRun(&failure, [this, version] { return Revert(version); });
 }
 
 bool OrvaRemoteStorageImpl::IsGameRunning() const {

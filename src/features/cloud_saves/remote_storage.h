@@ -16,6 +16,7 @@
 
 #include "base/guarded.h"
 #include "cloud_saves/local_saves.h"
+#include "cloud_saves/storage_service_route.h"
 #include "cloud_saves/sync_decisions.h"
 #include "orva/callback_mgr.h"
 #include "orva/remote_storage.h"
@@ -38,6 +39,14 @@ class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemo
   bool AsyncListRecentStorages();
   bool AsyncRevertStorageToVersion(const SpaceWorkVersionInfo& version);
   void SetIsAutoSync(bool auto_sync);
+
+  /// Before another player takes over: what goes on for this one ends as a failure.
+  static void OnPlayerLeaves();
+
+  // For the game whose saves are no work.
+  void BeginSynchronize() { BeginSynchronize(true, auto_sync_); }
+  /// Ends what runs before its next request; no event follows. Anything that begins later runs.
+  void SetRequestStopped(bool stopped) { request_stopped_ = stopped; }
 
  private:
   enum class Direction { kNone, kUpload, kDownload };
@@ -76,6 +85,8 @@ class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemo
   /// As it is on the servers, and without changes that an earlier run has left.
   bool ReopenWork();
   void UseWork();
+  void KeepStorageID(OrvaSpaceWorkID id) const;
+  bool HasPlayerLeft() const;
   uint32_t DecideWithWork();
   uint32_t DecideWithoutWork();
   uint32_t FirstUpload();
@@ -84,6 +95,12 @@ class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemo
   void GiveContent();
   std::optional<Transferred> Transfer(Direction direction, const char* user_data);
   void FireEstimate(uint64_t* last_left_time);
+
+  // The same for the game whose saves are no work.
+  Event CheckServiceStatus();
+  Event DownloadFromService();
+  Event UploadToService();
+  Event ServiceDownloadEvent(uint32_t code);
 
   // How runs end, with all that belongs to it.
   Event StatusCheckEvent(uint32_t code);
@@ -110,15 +127,18 @@ class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemo
   // Set by `Initial`, while nothing runs.
   RemoteStorageGameInfo game_info_;
   std::unique_ptr<LocalSaves> saves_;
+  std::unique_ptr<StorageServiceRoute> service_;  // in place of `space_work_`; null for most games
   std::atomic<bool> is_init_ok_ = false;
 
   std::atomic<bool> is_running_ = false;
   std::atomic<bool> auto_sync_ = false;
   std::atomic<bool> is_canceled_ = false;
+  std::atomic<bool> request_stopped_ = false;
   std::atomic<Direction> direction_ = Direction::kNone;
   std::atomic<uint32_t> last_result_ = 0;
 
   // Of the run.
+  uint64_t player_ = 0;  // the how many-th of this process
   bool first_time_ = true;
   uint32_t sync_start_tick_ = 0;
   uint32_t transfer_start_tick_ = 0;
@@ -143,7 +163,7 @@ class OrvaRemoteStorage final : public IOrvaStorage {
   }
   void SynClientFromSvr() override { impl_->SynClientFromSvr(); }
   void SynSvrFromClient() override { impl_->SynSvrFromClient(); }
-  void SetRequestStopped(bool) override {}
+  void SetRequestStopped(bool stopped) override { impl_->SetRequestStopped(stopped); }
   bool GetQuota(uint32_t* total_quota_bytes, uint32_t* available_quota_bytes) override {
     return impl_->GetQuota(total_quota_bytes, available_quota_bytes);
   }
@@ -153,7 +173,7 @@ class OrvaRemoteStorage final : public IOrvaStorage {
     return impl_->AsyncRevertStorageToVersion(version);
   }
   void SetIsAutoSync(bool auto_sync) override { impl_->SetIsAutoSync(auto_sync); }
-  void BeginSynchronize() override { impl_->BeginSynchronize(true, false); }
+  void BeginSynchronize() override { impl_->BeginSynchronize(); }
 
  private:
   const std::shared_ptr<OrvaRemoteStorageImpl> impl_;

@@ -30,6 +30,7 @@ std::string LocalFolderOf(SpaceWork& work) {
 // ---- The work ----------------------------------------------------------------------------------
 
 bool OrvaRemoteStorageImpl::FindWork() {
+  if (HasPlayerLeft()) return false;
   WorkListQuery query{.caller = WorkCaller::Now(game_info_.user_id, game_info_.game_id),
                       .max_works = 10};
   query.filter.types.PushBack(kOrvaSpaceWorkTypeGameSave);
@@ -78,6 +79,7 @@ void OrvaRemoteStorageImpl::MakeWork() {
   who.userdata_path = saves_->storage_root();
   Work work(static_cast<SpaceWork*>(
       UserSpaceBaseHelperImpl::Instance().CreateSpaceWork(who, kOrvaSpaceWorkTypeGameSave)));
+  if (saves_->is_fixed()) work->SetFixedContentDownloadPath(saves_->fixed_folder());
   std::lock_guard lock(work_lock_);
   space_work_ = std::move(work);
 }
@@ -108,7 +110,7 @@ void OrvaRemoteStorageImpl::UseWork() {
   const OrvaSpaceWorkID id = space_work_->GetSpaceWorkID();
   if (saves_->is_fixed() || id == 0) return;
   saves_->UseWorkFolder(LocalFolderOf(*space_work_));
-  StorageHvbHelper::Instance().SetStorageID(game_info_.game_id, id);
+  KeepStorageID(id);
 }
 
 // ---- Is there something to do? -----------------------------------------------------------------
@@ -129,8 +131,7 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::CheckStatus() {
   }
   ReportQuality(first_time_ ? 22 : 23, 0, game_info_.use_fixed_path);
   if (!FindWork()) {
-    const OrvaSpaceWorkID id = AnalyzeSpaceworkIdFromPath(saves_->storage_root());
-    if (first_time_) StorageHvbHelper::Instance().SetStorageID(game_info_.game_id, id);
+    if (first_time_) KeepStorageID(AnalyzeSpaceworkIdFromPath(saves_->storage_root()));
     return StatusCheckEvent(kSDKErrorSyncError);
   }
   return StatusCheckEvent(space_work_ ? DecideWithWork() : DecideWithoutWork());
@@ -175,7 +176,7 @@ uint32_t OrvaRemoteStorageImpl::DecideWithoutWork() {
   const OrvaSpaceWorkID local = AnalyzeSpaceworkIdFromPath(saves_->storage_root());
   if (local != 0 && HasSaves(saves_->storage_root(), local)) saves_->BringBackSavesOf(local);
   saves_->UseWorkFolder("");
-  StorageHvbHelperImpl::Instance().ForgetStorageID(game_info_.game_id);
+  KeepStorageID(0);
   const uint32_t status = saves_->CheckFilesStatusOfFolder(0);
   MakeWork();
   const bool waits = status == kSDKErrorSyncNeedUpload || status == kSDKErrorSyncConflict;
@@ -232,6 +233,7 @@ std::optional<OrvaRemoteStorageImpl::Transferred> OrvaRemoteStorageImpl::Transfe
   }
   direction_ = direction;
   transfer_start_tick_ = static_cast<uint32_t>(platform::TickCount());
+  if (HasPlayerLeft()) return Transferred();
   const OrvaResult started = space_work_->StartSync(user_data);
   if (started != kSuccess) return Transferred{started, 0};
   const WaitsForOthers mark;
@@ -241,6 +243,7 @@ std::optional<OrvaRemoteStorageImpl::Transferred> OrvaRemoteStorageImpl::Transfe
                              [this] { return answer_.has_value(); })) {
     if (IsStopping()) return std::nullopt;
     lock.unlock();
+    if (HasPlayerLeft()) space_work_->CancelSync();
     if (direction != Direction::kNone) FireEstimate(&left_time);
     lock.lock();
   }

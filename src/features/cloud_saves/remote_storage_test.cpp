@@ -1,5 +1,7 @@
 // One player's saves on two machines, which are two folders here.
+#include "cloud_saves/identity_files.h"
 #include "cloud_saves/saves_testing.h"
+#include "storage/storage_helper.h"
 
 namespace pelmo {
 namespace {
@@ -73,6 +75,50 @@ TEST_F(CloudSaves, GoBackToAnOlderVersion) {
   EXPECT_EQ(told_.NextCode(), 0u);
   EXPECT_EQ(home_.Load("slot1.sav"), "first");
   EXPECT_NE(home_.Start(), kSDKErrorSyncNeedDownload) << "it would undo that unasked";
+}
+
+TEST_F(CloudSaves, OfAnotherPlayerInTheGamesOwnFolderGiveWay) {
+  const std::string own = NewFolder("own") + "/saves";
+  Machine machine(NewFolder("fixed"), &told_, own);
+  const auto write = [&](const std::string& text) {
+    ASSERT_TRUE(Common::CreateParentFolder(own + "/slot1"));
+    ASSERT_TRUE(platform::ReplaceFile(own + "/slot1", text));
+  };
+  write("Ada's");
+  EXPECT_EQ(machine.Start(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(machine.Upload(), 0u);
+  EXPECT_EQ(machine.Start(), 0u);
+
+  write("Ben's, later");
+  ASSERT_TRUE(SaveFixedContentUser(own, kExample, kAda + 1));
+  EXPECT_EQ(machine.Start(), kSDKErrorNotSamePlayer);
+  EXPECT_EQ(machine.Download(), 0u);
+  EXPECT_EQ(Common::ReadFileToString(own + "/slot1"), "Ada's");
+  EXPECT_EQ(GetFixedContentUser(own, kExample), kAda);
+  EXPECT_EQ(machine.Start(), 0u);
+}
+
+TEST_F(CloudSaves, OfACrashedGameWaitForThePlayer) {
+  home_.Save("slot1.sav", "level 1");
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(home_.Upload(), 0u);
+  home_.Save("slot1.sav", "lev");
+  ASSERT_TRUE(SaveGameCrashIdentify(home_.root() + "/cloud_storage", kExample));
+  EXPECT_EQ(home_.Exit(), kSDKErrorGameCrash);
+  EXPECT_EQ(home_.Exit(), kSDKErrorSyncNeedUpload) << "asked once";
+}
+
+TEST_F(CloudSaves, StayWithTheirPlayerWhenAnotherOneComes) {
+  home_.Save("slot1.sav", "level 1");
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
+  SandboxHost::Instance().SetFaults(R"([{"do": "delay", "seconds": 60, "op": "upload"}])");
+  home_.saves().SynSvrFromClient();
+  OrvaRemoteStorageImpl::OnPlayerLeaves();
+  StorageHvbHelperImpl::Instance().ForgetPlayer();
+  EXPECT_EQ(told_.NextCode(), kSDKErrorUploadFailed);
+  EXPECT_EQ(StorageHvbHelper::Instance().GetStorageID(kExample), 0u)
+      << "it would be the next one's";
+  SandboxHost::Instance().SetFaults("[]");
 }
 
 }  // namespace

@@ -75,16 +75,22 @@ class Told : public IOrvaEvent {
 
 class Machine {
  public:
-  Machine(std::string folder, Told* told) : root_(std::move(folder)), told_(*told) { Begin(); }
+  /// With `own_folder`, the game keeps its saves there itself.
+  Machine(std::string folder, Told* told, std::string own_folder = "")
+      : root_(std::move(folder)), own_folder_(std::move(own_folder)), told_(*told) {
+    Begin();
+  }
 
   /// A new process of the platform's.
-  void Begin() {
+  void Begin(OrvaID player = kAda) {
     saves_ = std::make_shared<OrvaRemoteStorageImpl>();
     RemoteStorageGameInfo info;
     info.game_id = kExample;
-    info.user_id = kAda;
+    info.user_id = player;
     info.file_path = root_ + "/cloud_storage";
     info.total_quota = 1'000'000;
+    info.fixed_file_path = own_folder_;
+    info.use_fixed_path = !own_folder_.empty();
     EXPECT_TRUE(saves_->Initial(info));
   }
 
@@ -93,6 +99,7 @@ class Machine {
   uint32_t Upload() { return saves_->SynSvrFromClient(), told_.NextCode(); }
   uint32_t Download() { return saves_->SynClientFromSvr(), told_.NextCode(); }
   OrvaRemoteStorageImpl& saves() { return *saves_; }
+  const std::string& root() const { return root_; }
 
   /// The game writes, where its saves lie now.
   void Save(const std::string& name, const std::string& text) {
@@ -116,7 +123,7 @@ class Machine {
     return root + "user_space/" + works->front().name + "/formal/content/";
   }
 
-  const std::string root_;
+  const std::string root_, own_folder_;
   Told& told_;
   std::shared_ptr<OrvaRemoteStorageImpl> saves_;
 };

@@ -8,6 +8,7 @@
 #include "query/query_testing.h"
 #include "service/appstore_info.h"
 #include "service/sandbox_testing.h"
+#include "service/session_stamp.h"
 
 namespace pelmo {
 namespace {
@@ -121,7 +122,7 @@ TEST(EntryMessageWrapper, TakesOnlyTheReplyToItsRequest) {
   EXPECT_EQ(AccountIn(reply.body), kAccount) << "in place";
 
   ::orva::DownLoadFileRequest download;
-  download.mutable_stamp();
+  FillSessionStamp(&download, kPlayer, kOtherGame);
   download.set_path("none");
   OrvaEntryMessageWrapper storage("StorageServer.DownLoadFile", download.SerializeAsString(), 0);
   reply = Send("/api/api_orva/rpc/orva.StorageServer.DownLoadFile", storage);

@@ -94,6 +94,7 @@ std::string StorageHvbHelperImpl::GetStorageRootPath() {
   }
   root += "\\cloud_storage\\";
   if (const uint64_t storage_id = Settings(CurrentGame()).storage_id; storage_id != 0) {
+    if (partners_.finish_replacement != nullptr) partners_.finish_replacement(root, storage_id);
     root += "user_space\\" + std::to_string(storage_id) + "\\formal\\content\\";
   }
   if (!platform::FolderExists(root) && !Common::CreateDirectoryRecursively(root)) {

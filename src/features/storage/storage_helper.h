@@ -78,6 +78,8 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
     IOrvaStorage* (*create_remote_storage)() = nullptr;
     OrvaResult (*share_to_space_work)(const OrvaShareStorageToSpaceWorkOption& option,
                                       const OrvaBaseString& user_data) = nullptr;
+    /// Saves that were being replaced when somebody was killed are whole again afterwards.
+    void (*finish_replacement)(const std::string& cloud_storage, uint64_t storage_id) = nullptr;
   };
   void SetPartners(const CloudPartners& partners) { partners_ = partners; }
 

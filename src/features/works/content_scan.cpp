@@ -63,6 +63,7 @@ OrvaResult InnerParseFolder(const std::string& folder, const std::string& prefix
     const std::string file_path = prefix.empty() ? entry.name : prefix + '/' + entry.name;
     OrvaResult result;
     if (entry.is_folder()) {
+      if (!limits.left_out.empty() && platform::RealPath(path) == limits.left_out) continue;
       ORVA_LOG(kTrace, "[SpaceWork][InnerParseFolder]find folder {}", path);
       result = InnerParseFolder(path, file_path, limits, stop, description, step);
     } else {

@@ -157,6 +157,8 @@ class SpaceWork final : public IOrvaSpaceWork, public std::enable_shared_from_th
   /// Where the work lies now: the answer changes with its number, its preview and the folder that
   /// was chosen for its content.
   WorkPaths GetPaths() const;
+  /// Below it lie all works of the player.
+  std::string GetWorksFolder() const { return user_data_path_ + "/user_space"; }
 
   /// Takes in a record of the servers.
   void LoadItem(const ::orva::SpaceWorkItem& item);

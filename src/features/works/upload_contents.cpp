@@ -90,7 +90,10 @@ OrvaResult UploadRun::GenerateUploadDescFile(SpaceWorkProcessErrorCode* step) {
   ORVA_LOG(kTrace, "[SpaceWork][GenerateUploadDescFile]Parse content");
   const std::stop_token stop = stop_.get_token();
   if (!edits_.content_folder.empty()) {
-    const OrvaResult result = ParseFromFolder(edits_.content_folder, {}, stop, &upload_desc_, step);
+    // The player's works may lie in the very folder that becomes one.
+    const ContentFileLimits limits{.left_out = platform::RealPath(work_->GetWorksFolder())};
+    const OrvaResult result =
+        ParseFromFolder(edits_.content_folder, limits, stop, &upload_desc_, step);
     if (result != kSuccess) {
       return ORVA_FAIL(result, "[SpaceWork][GenerateUploadDescFile]ParseFromFolder failed {}",
                        edits_.content_folder);

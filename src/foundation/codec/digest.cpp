@@ -90,6 +90,11 @@ std::string Sha1HexOfFile(const platform::PathText& path) {
   return AddFile(path, &hash).value_or(0) > 0 ? BytesToHexString(hash.Finish()) : std::string();
 }
 
+std::optional<std::array<uint8_t, 20>> Sha1DigestOfFile(const platform::PathText& path) {
+  Sha1 hash;
+  return AddFile(path, &hash) ? std::optional(hash.Finish()) : std::nullopt;
+}
+
 std::string ComputeSliceSha1List(std::istream& stream, uint32_t slice_size,
                                  std::map<uint64_t, SliceSha1>* slices,
                                  const std::function<void(uint64_t, uint64_t)>& progress) {

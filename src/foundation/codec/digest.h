@@ -6,6 +6,7 @@
 #include <functional>
 #include <istream>
 #include <map>
+#include <optional>
 #include <string>
 
 #include "codec/byte_reader.h"
@@ -24,6 +25,8 @@ std::string Md5HexOfString(ByteView bytes);
 std::string Md5HexOfFile(const platform::PathText& path);
 /// 40 upper-case digits; empty when the file cannot be read to its end, or is empty.
 std::string Sha1HexOfFile(const platform::PathText& path);
+/// Nothing when the file cannot be read to its end.
+std::optional<std::array<uint8_t, 20>> Sha1DigestOfFile(const platform::PathText& path);
 
 struct SliceSha1 {
   uint64_t offset = 0;

@@ -13,6 +13,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace pelmo::platform {
@@ -181,7 +182,17 @@ bool MoveFile(const PathText& from, const PathText& to);
 
 std::string CurrentFolder();  // empty (last error) when it is gone
 
-/// One value of an INI file ("[section]", "key = value"); names without regard to case.
+/// What stands below a "[section]" of an INI file: "key = value". Keys are found in any case.
+struct IniSection {
+  std::string* Find(std::string_view key);  // null when there is none
+
+  std::string name;
+  std::vector<std::pair<std::string, std::string>> values;
+};
+
+/// All sections in their order. Nothing (last error) when the file cannot be read.
+std::optional<std::vector<IniSection>> ReadIniFile(const PathText& path);
+/// One value of such a file; names without regard to case.
 std::optional<std::string> ReadIniText(const PathText& path, std::string_view section,
                                        std::string_view key);
 /// A value as a number: its leading decimal digits, with a sign, else `fallback`. What is out of

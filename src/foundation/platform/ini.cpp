@@ -1,4 +1,7 @@
+#include <algorithm>
 #include <charconv>
+#include <cstring>
+#include <utility>
 
 #include "platform/error.h"
 #include "platform/file.h"
@@ -15,28 +18,47 @@ std::string_view Unquote(std::string_view value) {
 
 }  // namespace
 
-std::optional<std::string> ReadIniText(const PathText& path, std::string_view section,
-                                       std::string_view key) {
-  KeepLastError keep;
+std::optional<std::vector<IniSection>> ReadIniFile(const PathText& path) {
   std::optional<std::string> file = ReadWholeFile(path);
   if (!file) return std::nullopt;
+  if (file->starts_with("\xFF\xFE")) {
+    std::u16string wide((file->size() - 2) / 2, u'\0');
+    std::memcpy(wide.data(), file->data() + 2, wide.size() * 2);
+    file = ToUtf8(wide);
+  }
 
   std::string_view text = *file;
   if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
-  bool inside = false;
+  std::vector<IniSection> sections;
   for (std::string_view line : Split(text, '\n')) {
     line = Trim(line);
     if (line.empty() || line[0] == ';') continue;
     if (line[0] == '[') {
-      inside = SameName(Trim(line.substr(1, line.find(']') - 1)), section);
+      sections.push_back({std::string(Trim(line.substr(1, line.find(']') - 1))), {}});
       continue;
     }
-    size_t equals = line.find('=');
-    if (inside && equals != line.npos && SameName(Trim(line.substr(0, equals)), key)) {
-      return std::string(Unquote(Trim(line.substr(equals + 1))));
-    }
+    const size_t equals = line.find('=');
+    if (sections.empty() || equals == line.npos) continue;
+    sections.back().values.emplace_back(Trim(line.substr(0, equals)),
+                                        Unquote(Trim(line.substr(equals + 1))));
+  }
+  return sections;
+}
+
+std::optional<std::string> ReadIniText(const PathText& path, std::string_view section,
+                                       std::string_view key) {
+  KeepLastError keep;
+  for (IniSection& found : ReadIniFile(path).value_or(std::vector<IniSection>())) {
+    if (!SameName(found.name, section)) continue;
+    if (std::string* const value = found.Find(key)) return std::move(*value);
   }
   return std::nullopt;
+}
+
+std::string* IniSection::Find(std::string_view key) {
+  const auto found =
+      std::ranges::find_if(values, [=](const auto& value) { return SameName(value.first, key); });
+  return found == values.end() ? nullptr : &found->second;
 }
 
 int32_t IniInt(std::string_view value, int32_t fallback) {
