@@ -12,6 +12,7 @@ import functools
 import mmap
 import operator
 import os
+import pathlib
 import struct
 import sys
 import threading
@@ -120,10 +121,8 @@ class Queue:
 class BusEnd:
     def __init__(self, local, remote, key, send_size=262_144, receive_size=262_144):
         self.local, self.remote = address(local), address(remote)
-        root = os.environ.get("SystemRoot") or \
-            f"/tmp/{os.environ.get('ORVA_SCOPE', 'orva')}.{os.getuid()}"
-        os.makedirs(root, 0o700, exist_ok=True)
-        self.path = f"{root}/mlane_{key}"
+        os.makedirs(self.folder(), 0o700, exist_ok=True)
+        self.path = f"{self.folder()}/mlane_{key}"
 
         is_first = self.local < self.remote
         sizes = (receive_size, send_size) if is_first else (send_size, receive_size)
@@ -135,6 +134,11 @@ class BusEnd:
         if any(queue.record[SIZE] != queue.size for queue in queues):
             raise ValueError("the other end has other sizes")
         self.receiving, self.sending = queues if is_first else reversed(queues)
+
+    @staticmethod
+    def folder():
+        return pathlib.Path(os.environ.get("SystemRoot") or
+                            f"/tmp/{os.environ.get('ORVA_SCOPE', 'orva')}.{os.getuid()}")
 
     def new_memory(self, sizes):
         head = struct.pack("<2i", *sorted((self.local, self.remote)))

@@ -16,6 +16,11 @@ PACKAGE = "orva.orva_game_protocol.OrvaGameMessage"
 LARGEST_FRAME = 102_400
 SCHEMAS = pathlib.Path(__file__).resolve().parent.parent / "schemas"
 
+# What a game asks about pages in windows, with the answer's command and field.
+PAGE_REQUESTS = {"create_browser_request": ("ORVA_TG_CREATE_BROWSER_RESPONSE", "create_browser_response"),
+                 "navigate_web_request": ("ORVA_TG_NAVIGATE_RESPONSE", "navigate_web_response"),
+                 "close_browser_request": ("ORVA_TG_CLOSE_BROWSER_RESPONSE", "close_browser_response")}
+
 
 class GamePipe:
     def __init__(self, pipe_id):
@@ -34,3 +39,10 @@ class GamePipe:
         if zero or size != len(frame) - 8:
             raise ValueError("a frame is not as long as it says")
         return self.schemas.decode(PACKAGE, frame[8:])
+
+    def answer_page_request(self, package, result):
+        """Nothing for other packages."""
+        for name, (command, answer) in PAGE_REQUESTS.items():
+            if request := package.get(name):
+                self.send(cmd=command, **{answer: {"game_id": request["game_id"], "result": result,
+                                                   "browser_id": request["browser_id"]}})

@@ -53,6 +53,9 @@ class Platform:
             if (pathlib.Path(library).parent / engine).is_dir():
                 shutil.copytree(pathlib.Path(library).parent / engine, self.folder / engine,
                                 copy_function=link_or_copy)
+        for engine in ("orva_web_render.dll", "hvb_browser.exe"):
+            if (pathlib.Path(library).parent / engine).exists():
+                (self.folder / engine).symlink_to((pathlib.Path(library).parent / engine).resolve())
         (self.folder / "PelmoLauncher").mkdir()
         (self.folder / "PelmoLauncher/launcher.exe").symlink_to(HERE / "launcher.py")
         self.environment = dict(os.environ, ORVA_SCOPE=f"orva-{os.getpid()}")
@@ -77,6 +80,7 @@ class Platform:
     def write_settings(self, settings):
         values = {"log.level": "1", "service.host": "127.0.0.1", "service.port": self.ports["port"],
                   "service.ca_file": self.ports["ca_file"], "login.host": f"127.0.0.1:{self.ports['port']}", "quality.endpoint": self.web + "/quality"}
+        values.update({f"web.domain_{number}": "127.0.0.1" for number in (1, 2, 3)})
         carriers = self.ports["addresses"][1:]
         for number, carrier in enumerate(("dx", "lt", "yd", "cap")):
             values["addresses." + carrier] = ",".join(carriers[number::4])

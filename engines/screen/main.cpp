@@ -6,9 +6,12 @@
 #include <json/reader.h>
 #include <json/writer.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
+#include <cstring>
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "channel.h"
 #include "window.h"
@@ -19,22 +22,45 @@ namespace {
 constexpr int kSocket = 0;
 constexpr size_t kLongestPacket = 128 * 1024;
 
-gboolean OnPacket(gint, GIOCondition, gpointer) {
-  static std::string packet(kLongestPacket, '\0');
-  const ssize_t size = recv(kSocket, packet.data(), packet.size(), 0);
-  if (size <= 0) {
-    gtk_main_quit();
-    return G_SOURCE_REMOVE;
+/// -1 at the end. `memory` receives the descriptor that came along, or -1.
+ssize_t Receive(std::string* packet, int* memory) {
+  iovec data = {packet->data(), packet->size()};
+  alignas(cmsghdr) char attached[CMSG_SPACE(sizeof(int))];
+  msghdr message = {};
+  message.msg_iov = &data;
+  message.msg_iovlen = 1;
+  message.msg_control = attached;
+  message.msg_controllen = sizeof attached;
+  const ssize_t size = recvmsg(kSocket, &message, MSG_CMSG_CLOEXEC);
+  const cmsghdr* head = size > 0 ? CMSG_FIRSTHDR(&message) : nullptr;
+  *memory = -1;
+  if (head != nullptr && head->cmsg_type == SCM_RIGHTS) {
+    std::memcpy(memory, CMSG_DATA(head), sizeof *memory);
   }
+  return size > 0 ? size : -1;
+}
+
+void RunPacket(std::string_view packet, int memory) {
   Json::Value command;
-  if (!ReadJson({packet.data(), static_cast<size_t>(size)}, &command) || !command.isObject()) {
-    return G_SOURCE_CONTINUE;
-  }
+  if (!ReadJson(packet, &command) || !command.isObject()) return;
+  command["memory"] = memory;
   try {
     Run(command);
   } catch (const Json::Exception& error) {
     g_warning("a command that cannot be read: %s", error.what());
   }
+}
+
+gboolean OnPacket(gint, GIOCondition, gpointer) {
+  static std::string packet(kLongestPacket, '\0');
+  int memory;
+  const ssize_t size = Receive(&packet, &memory);
+  if (size < 0) {
+    gtk_main_quit();
+    return G_SOURCE_REMOVE;
+  }
+  RunPacket({packet.data(), static_cast<size_t>(size)}, memory);
+  if (memory >= 0) close(memory);
   return G_SOURCE_CONTINUE;
 }
 

@@ -3,6 +3,8 @@
 #include <json/value.h>
 #include <webkit2/webkit2.h>
 
+#include <utility>
+
 #include "channel.h"
 
 namespace screen {
@@ -27,7 +29,10 @@ constexpr const char* kListener = R"(
 
 struct Page {
   unsigned control;
-  std::string ca_file;
+  std::string ca_file = {};
+  bool has_failed = false;  // a load, whose end is still told
+  bool error_page_follows = false;
+  bool is_error_page = false;
 };
 
 Page& StateOf(gpointer view) {
@@ -54,8 +59,14 @@ void OnCall(WebKitUserContentManager*, WebKitJavascriptResult* result, gpointer 
   Send(event);
 }
 
+/// What failed, was stopped or tells of an error ends like all else.
 void OnLoad(WebKitWebView* view, WebKitLoadEvent load, gpointer) {
+  Page& page = StateOf(view);
+  if (load == WEBKIT_LOAD_STARTED) {
+    page.is_error_page = std::exchange(page.error_page_follows, false);
+  }
   if (load != WEBKIT_LOAD_FINISHED) return;
+  if (std::exchange(page.has_failed, false) || page.is_error_page) return;
   const char* address = webkit_web_view_get_uri(view);
   Json::Value event = Event("loaded", StateOf(view).control);
   event["address"] = address != nullptr ? address : "";
@@ -78,15 +89,27 @@ void SendFailure(WebKitWebView* view, const char* address, const char* error) {
   Send(event);
 }
 
-/// The page itself tells the player what went wrong.
+/// A page that draws for somebody else leaves it to him to tell the player.
+bool IsPicture(WebKitWebView* view) {
+  return GTK_IS_OFFSCREEN_WINDOW(gtk_widget_get_toplevel(GTK_WIDGET(view)));
+}
+
+/// In a window, the page itself says what went wrong. Elsewhere that page would get into the way of
+/// what is loaded next.
 gboolean OnFailure(WebKitWebView* view, WebKitLoadEvent, char* address, GError* error, gpointer) {
+  Page& page = StateOf(view);
+  page.has_failed = true;
   if (g_error_matches(error, WEBKIT_NETWORK_ERROR, WEBKIT_NETWORK_ERROR_CANCELLED)) return FALSE;
   SendFailure(view, address, error->message);
+  if (IsPicture(view)) return TRUE;
+  page.error_page_follows = !g_error_matches(
+      error, WEBKIT_POLICY_ERROR, WEBKIT_POLICY_ERROR_FRAME_LOAD_INTERRUPTED_BY_POLICY_CHANGE);
   return FALSE;
 }
 
 /// What is left on the screen takes no clicks any more.
 void OnCrash(WebKitWebView* view, WebKitWebProcessTerminationReason, gpointer) {
+  if (IsPicture(view)) return;  // it says so itself, and goes
   constexpr const char* kText = "The page has crashed.";
   const char* address = webkit_web_view_get_uri(view);
   SendFailure(view, address, kText);
@@ -140,7 +163,7 @@ GtkWidget* NewPage(unsigned control) {
   AddScript(content, kPageScript, nullptr);
   auto* view = GTK_WIDGET(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", session,
                                        "user-content-manager", content, nullptr));
-  g_object_set_data_full(G_OBJECT(view), "page", new Page{control, {}},
+  g_object_set_data_full(G_OBJECT(view), "page", new Page{control},
                          [](gpointer page) { delete static_cast<Page*>(page); });
   g_signal_connect(content, "script-message-received::orva", G_CALLBACK(OnCall), view);
   webkit_user_content_manager_register_script_message_handler_in_world(content, "orva", kWorld);

@@ -8,7 +8,9 @@
 #include <string>
 
 #include "channel.h"
+#include "game_window.h"
 #include "page.h"
+#include "picture.h"
 
 namespace screen {
 namespace {
@@ -23,6 +25,10 @@ constexpr const char* kStyle = R"(
   .dialog button:hover { background: #36415a; }
   .dialog button.main { background: #3d7dff; border-color: #3d7dff; font-weight: bold; }
   .dialog button.main:hover { background: #5a91ff; }
+  .dialog decoration { margin: 0; padding: 0; border: 0; }
+  .dialog headerbar { background: #1b2130; border-color: #2b3448; color: #e8ecf4; min-height: 38px;
+                      box-shadow: none; }
+  .dialog headerbar button { min-height: 26px; min-width: 26px; padding: 0 4px; }
   .dialog button:focus { outline: 2px solid #8fb4ff; outline-offset: 2px; }
 )";
 
@@ -30,7 +36,10 @@ struct Window {
   GtkWidget* window;
   GtkWidget* places;  // of all controls but a page that fills the window
   GtkWidget* overlay;
+  GtkWidget* bar;  // with title and buttons; null where the desktop draws one
 };
+
+constexpr unsigned kNoWindow = 0;  // of pages that draw for somebody else
 
 struct Control {
   GtkWidget* widget;
@@ -64,20 +73,32 @@ void UseStyle() {
 void OpenWindow(const Json::Value& command) {
   [[maybe_unused]] static const bool styled = (UseStyle(), true);
   const unsigned number = command["window"].asUInt();
-  GtkWidget* window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
-  gtk_window_set_title(GTK_WINDOW(window), command["title"].asCString());
+  const bool is_above_game = command.isMember("process");
+  GtkWidget* window =
+      gtk_window_new(command["popup"].asBool() ? GTK_WINDOW_POPUP : GTK_WINDOW_TOPLEVEL);
   gtk_window_set_default_size(GTK_WINDOW(window), command["width"].asInt(),
                               command["height"].asInt());
   gtk_window_set_resizable(GTK_WINDOW(window), command["resizable"].asBool());
-  gtk_window_set_position(GTK_WINDOW(window), GTK_WIN_POS_CENTER);
+  if (!is_above_game) gtk_window_set_position(GTK_WINDOW(window), GTK_WIN_POS_CENTER);
   gtk_style_context_add_class(gtk_widget_get_style_context(window), "dialog");
 
   GtkWidget* overlay = gtk_overlay_new();
   GtkWidget* places = gtk_fixed_new();
-  gtk_widget_set_size_request(places, command["width"].asInt(), command["height"].asInt());
+  if (!is_above_game) {
+    gtk_widget_set_size_request(places, command["width"].asInt(), command["height"].asInt());
+  }
   gtk_container_add(GTK_CONTAINER(overlay), places);
   gtk_container_add(GTK_CONTAINER(window), overlay);
-  g_signal_connect(window, "delete-event", G_CALLBACK(+[](GtkWidget*, GdkEvent*, gpointer data) {
+  GtkWidget* bar = command["bar"].asBool() ? gtk_header_bar_new() : nullptr;
+  if (bar != nullptr) {
+    gtk_header_bar_set_show_close_button(GTK_HEADER_BAR(bar), TRUE);
+    gtk_header_bar_set_decoration_layout(GTK_HEADER_BAR(bar), ":close");
+    gtk_window_set_titlebar(GTK_WINDOW(window), bar);
+  }
+  gtk_window_set_title(GTK_WINDOW(window), command["title"].asCString());  // and the bar's
+  g_signal_connect(window, "delete-event",
+                   G_CALLBACK(+[](GtkWidget* self, GdkEvent*, gpointer data) {
+                     ReturnKeyboard(GTK_WINDOW(self));
                      SendEvent("closed", "window", NumberOf(data));
                      Forget(NumberOf(data));
                      return FALSE;  // and the window goes
@@ -89,7 +110,8 @@ void OpenWindow(const Json::Value& command) {
                      return FALSE;
                    }),
                    nullptr);
-  windows[number] = {window, places, overlay};
+  windows[number] = {window, places, overlay, bar};
+  if (is_above_game) PlaceAbove(GTK_WINDOW(window), command);
 }
 
 /// As much as its place holds, however long the text is.
@@ -134,6 +156,8 @@ void AddControl(const Json::Value& command) {
     gtk_widget_set_size_request(widget, width, height);
     gtk_fixed_put(GTK_FIXED(found->second.places), widget, command["left"].asInt(),
                   command["top"].asInt());
+  } else if (found->second.bar != nullptr && GTK_IS_BUTTON(widget)) {
+    gtk_header_bar_pack_start(GTK_HEADER_BAR(found->second.bar), widget);
   } else {
     gtk_overlay_add_overlay(GTK_OVERLAY(found->second.overlay), widget);
   }
@@ -152,7 +176,9 @@ void ShowWindow(const Json::Value& command) {
   GtkWidget* window = found->second.window;
   if (!command["visible"].asBool()) return gtk_widget_hide(window);
   gtk_widget_show_all(window);
-  gtk_window_present(GTK_WINDOW(window));  // and the keyboard, also where nobody manages windows
+  if (gtk_window_get_window_type(GTK_WINDOW(window)) == GTK_WINDOW_TOPLEVEL) {
+    gtk_window_present(GTK_WINDOW(window));  // and the keyboard, also where nobody manages windows
+  }
   Json::Value event;
   event["event"] = "shown";
   event["window"] = command["window"];
@@ -165,8 +191,14 @@ void CloseWindow(const Json::Value& command) {
   const auto found = windows.find(number);
   if (found == windows.end()) return;
   GtkWidget* window = found->second.window;
+  ReturnKeyboard(GTK_WINDOW(window));
   Forget(number);
   gtk_widget_destroy(window);
+}
+
+void PlaceWindow(const Json::Value& command) {
+  const auto found = windows.find(command["window"].asUInt());
+  if (found != windows.end()) PlaceAbove(GTK_WINDOW(found->second.window), command);
 }
 
 void SetText(GtkWidget* widget, const Json::Value& command) {
@@ -210,8 +242,23 @@ void ShowControl(GtkWidget* widget, const Json::Value& command) {
   gtk_widget_set_visible(widget, command["visible"].asBool());
 }
 
+void AddPage(const Json::Value& command) {
+  const unsigned number = command["control"].asUInt();
+  if (controls.contains(number)) return;
+  controls[number] = {NewPicturePage(number, command["scroll_bars"].asBool()), kNoWindow};
+}
+
+void DropPage(const Json::Value& command) {
+  const auto found = controls.find(command["control"].asUInt());
+  if (found == controls.end() || found->second.window != kNoWindow) return;
+  GtkWidget* page = found->second.widget;
+  controls.erase(found);
+  DropPicturePage(page);
+}
+
 const std::map<std::string, void (*)(const Json::Value&)> kCommands = {
-    {"open", OpenWindow}, {"add", AddControl}, {"show", ShowWindow}, {"close", CloseWindow}};
+    {"open", OpenWindow},   {"add", AddControl}, {"show", ShowWindow}, {"close", CloseWindow},
+    {"place", PlaceWindow}, {"page", AddPage},   {"drop", DropPage}};
 
 const std::map<std::string, void (*)(GtkWidget*, const Json::Value&)> kControlCommands = {
     {"text", SetText},
@@ -227,10 +274,14 @@ void Run(const Json::Value& command) {
   if (const auto found = kCommands.find(name); found != kCommands.end()) {
     return found->second(command);
   }
-  const auto found = kControlCommands.find(name);
   const auto control = controls.find(command["control"].asUInt());
-  if (found == kControlCommands.end() || control == controls.end()) return;
-  found->second(control->second.widget, command);
+  if (control == controls.end()) return;
+  const auto& [widget, window] = control->second;
+  if (const auto found = kControlCommands.find(name); found != kControlCommands.end()) {
+    return found->second(widget, command);
+  }
+  const auto found = kPictureCommands.find(name);
+  if (found != kPictureCommands.end() && window == kNoWindow) found->second(widget, command);
 }
 
 }  // namespace screen

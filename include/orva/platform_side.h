@@ -8,6 +8,7 @@
 //  3. It gives the ticket of the account that is signed in to `SetTicket`, and each new one.
 //  4. For each process of a game it calls `AddGame`, and `RemoveGame` when the process has ended. A
 //     game opens its pipe when it has its link to the client (docs/processes.md).
+//  5. It starts the program that shows pages and notices above games, and names it to `SetOverlay`.
 //
 // The library makes the downloads that games ask for.
 //
@@ -20,6 +21,7 @@
 #include <cstdint>
 
 #include "orva/base_string.h"
+#include "orva/event.h"
 #include "orva/export.h"
 #include "orva/id.h"
 #include "orva/result.h"
@@ -48,10 +50,16 @@ struct OrvaTicketInfo {
 
 static_assert(sizeof(OrvaTicketInfo) == 333);
 
-/// Hears what games send and the library does not handle itself.
+/// A player has gone into a source of players that others can join, or left it.
+struct OrvaFriendsSourceUpdate : OrvaEvent<kOrvaFriendsSourceUpdate> {
+  OrvaResult update_result = kFailure;
+  bool is_in_source = false;
+};
+
 class IOrvaPlatformSideListener {
  public:
-  /// `package` is an `OrvaGameMessage`.
+  /// What games send and the library does not handle itself, and how players answer the notices
+  /// above a game: then `process` is 0. `package` is an `OrvaGameMessage`.
   virtual void OnGamePackage(OrvaGameID game_id, std::uint32_t process,
                              const OrvaBaseString& package) = 0;
 
@@ -70,8 +78,9 @@ class OrvaPlatformSide {
   virtual void SetListener(IOrvaPlatformSideListener* listener) = 0;
 
   /// The library's own calls to the servers carry it. `kErrorInvalidParam` for one that is not
-  /// good.
-  virtual OrvaResult SetTicket(const OrvaTicketInfo& ticket) = 0;
+  /// good. The other two are for the platform's web pages; an empty one stays as it was.
+  virtual OrvaResult SetTicket(const OrvaTicketInfo& ticket, const OrvaBaseString& web_ticket = {},
+                               const OrvaBaseString& business_ticket = {}) = 0;
 
   /// Connects to the process as soon as it has opened its pipe, and again when the pipe has ended.
   /// Each time it is first told `initialize_info`, an `OrvaGameInitializeInfo`: who plays, his
@@ -86,6 +95,13 @@ class OrvaPlatformSide {
 
   /// Sends an `OrvaGameMessage` to all processes of the game. `kFailure` when none is connected.
   virtual OrvaResult SendToGame(OrvaGameID game_id, const OrvaBaseString& package) = 0;
+
+  /// The process runs, and shows what games ask for (docs/processes.md) until it ends. Without one
+  /// they are told that it cannot be shown. 0 when there shall be none any more.
+  virtual OrvaResult SetOverlay(std::uint32_t process) = 0;
+  /// Shows something above a game, such as a notice: an `OrvaGameMessage` as the game itself would
+  /// send it. `kFailure` when nobody is there to show it.
+  virtual OrvaResult SendToOverlay(const OrvaBaseString& package) = 0;
 
  protected:
   ~OrvaPlatformSide() = default;

@@ -9,9 +9,12 @@
 #include "account/player.h"
 #include "api/dlc_link.h"
 #include "api/download_link.h"
+#include "api/overlay_link.h"
 #include "api/platform_side.h"
 #include "api/storage_link.h"
 #include "base/log.h"
+#include "browser/browser_helper.h"
+#include "browser/window_request.h"
 #include "content/dlc_helper.h"
 #include "core/common_info.h"
 #include "core/platform_info.h"
@@ -22,6 +25,7 @@
 #include "link/named_pipe_mgr.h"
 #include "link/pelmo_connector.h"
 #include "orva/login_account_mgr.h"
+#include "overlay/cross_mgr.h"
 #include "platform/process.h"
 #include "query/query_protocol_mgr.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
@@ -87,7 +91,7 @@ void ApplyNetwork(const OrvaGameInitializeInfo& info) {
   }
 }
 
-void ApplyPlatform(const OrvaGameInitializeInfo& info) {
+void ApplyPlatformInfo(const OrvaGameInitializeInfo& info) {
   OrvaPlatformInfo& platform = OrvaPlatformInfo::Instance();
   if (info.has_platform_info()) {
     const auto& facts = info.platform_info();
@@ -101,7 +105,10 @@ void ApplyPlatform(const OrvaGameInitializeInfo& info) {
        {info.platform_info().platform_language(), info.platform_language()}) {
     if (!language.empty()) platform.SetPlatformLanguage(language);
   }
+}
 
+void ApplyPlatform(const OrvaGameInitializeInfo& info) {
+  ApplyPlatformInfo(info);
   OrvaUtilsImpl& utils = OrvaUtilsImpl::Instance();
   const bool crash_callbacks =
       !info.has_crash_callback_switch() || info.crash_callback_switch() != 0;
@@ -159,6 +166,7 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
     EndDownloads(pipe_id);
     if (pipe_id != OwnPipe()) return;
     CsProtocolAdaptor::Instance().Uninitialize();
+    OrvaBrowserHelperImpl::Instance().OnPlatformGone();
     OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
     OrvaDlcHelperImpl::Instance().OnPlatformGone();
   }
@@ -190,6 +198,7 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
         break;
       default:
         OrvaDlcHelperImpl::Instance().OnPlatformPackage(package);
+        OrvaBrowserHelperImpl::Instance().OnPlatformPackage(package);
         break;
     }
   }
@@ -197,6 +206,7 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
   void OnReceiveGamePackage(uint32_t pipe_id, const GameMessage& package) override {
     if (TakeDownloadRequest(pipe_id, package)) return;
     if (TakeDlcRequest(pipe_id, package)) return;
+    if (OverlayLink::Instance().TakeRequest(pipe_id, package)) return;
     TellPlatformProgram(pipe_id, package);
   }
 
@@ -235,6 +245,13 @@ void StartPlatformLink(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factor
   static const auto& link =
       *new std::shared_ptr<GameLink>(std::make_shared<GameLink>(factory.login_helper()));
   StartStorageLink();
+  SetOverlayRoute(
+      {.is_available =
+           [](uint32_t channel) { return OrvaCrossMgr::Instance().IsChannelAvailable(channel); },
+       .send =
+           [](uint32_t channel, const GameMessage& request) {
+             return OrvaCrossMgr::Instance().ForwardPackageSendFromGame(channel, &request);
+           }});
   OnOtherPlayer([utils = factory.platform_utils()] {
     utils->OnOtherPlayer();
     OrvaDlcHelperImpl::Instance().OnOtherPlayer(CurrentPlayer());
@@ -247,6 +264,15 @@ void StartPlatformLink(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factor
   // A client that runs already hears of the game with the first frame.
   Async_task_mgr::Instance().PostMainThreadTask(
       [] { PelmoConnector::Instance().ConnectToPelmo(); });
+}
+
+void ApplyToPlatform(const OrvaGameInitializeInfo& info) {
+  // Each game knows its player by another number. Here he is his account.
+  if (info.hvb_id() != 0) SetPlayer({.account = info.hvb_id(), .web_ticket = info.hvb_ticket()});
+  if (info.has_account_info()) {
+    OrvaLoginAccountMgr::Instance().SetLoginAccountType(info.account_info().account_type());
+  }
+  ApplyPlatformInfo(info);
 }
 
 void StopPlatformLink() {

@@ -3,6 +3,7 @@
 
 #include "api/platform_factory.h"
 #include "orva/id.h"
+#include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 
 namespace pelmo {
 
@@ -10,5 +11,9 @@ namespace pelmo {
 /// there, the game opens its own pipe, and takes from there what the platform knows of it.
 void StartPlatformLink(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factory);
 void StopPlatformLink();
+
+/// On the platform's side: what is said to a game of its player and of the platform counts here
+/// too, for the web pages that open above the game.
+void ApplyToPlatform(const ::orva::orva_game_protocol::OrvaGameInitializeInfo& info);
 
 }  // namespace pelmo

@@ -7,6 +7,8 @@
 #include <vector>
 
 #include "account/player.h"
+#include "api/overlay_link.h"
+#include "api/platform_link.h"
 #include "api/storage_link.h"
 #include "base/log.h"
 #include "content/dlc_helper.h"
@@ -53,9 +55,12 @@ class PlatformSide final : public OrvaPlatformSide,
 
   void SetListener(IOrvaPlatformSideListener* listener) override { listener_ = listener; }
 
-  OrvaResult SetTicket(const OrvaTicketInfo& ticket) override {
+  OrvaResult SetTicket(const OrvaTicketInfo& ticket, const OrvaBaseString& web_ticket,
+                       const OrvaBaseString& business_ticket) override {
     if (!IsPlatform()) return kFailure;
-    SetPlayer({.account = ticket.user_id});
+    SetPlayer({.account = ticket.user_id,
+               .web_ticket = std::string(web_ticket),
+               .business_ticket = std::string(business_ticket)});
     return AppstoreInfo::Instance().UpdateOrvaTicket(ticket);
   }
 
@@ -70,6 +75,7 @@ class PlatformSide final : public OrvaPlatformSide,
       return ORVA_FAIL(kErrorInvalidParam, "[OrvaPlatformSide]AddGame, input param is invalid");
     }
     SetGameFolder(game_id, greeting.initialize_info().user_data_path());
+    ApplyToPlatform(greeting.initialize_info());
     FillStorage(greeting.mutable_initialize_info());
     if (!games_.contains(process)) {  // from then on the game says itself who plays
       OrvaDlcHelperImpl::Instance().SetCurrentOrvaId(game_id, greeting.initialize_info().orva_id());
@@ -77,6 +83,7 @@ class PlatformSide final : public OrvaPlatformSide,
     games_[process] = {game_id, std::move(greeting)};
     RecordProcesses(game_id);
     NamedPipeMgr::Instance().AddPipe(process + kFirstGamePipe, PipeRole::kGuest);
+    OverlayLink::Instance().AddGame(process);
     Greet(process);
     return kSuccess;
   }
@@ -84,8 +91,9 @@ class PlatformSide final : public OrvaPlatformSide,
   void RemoveGame(OrvaGameID game_id, uint32_t process, bool crashed) override {
     ORVA_LOG(kTrace, "[OrvaPlatformSide]RemoveGame, game_id = [{}], process = [{}]", game_id,
              process);
+    if (!games_.contains(process) || !IsPlatform()) return;
+    OverlayLink::Instance().RemoveGame(process);  // whose pages go, while it is known
     const auto game = games_.extract(process);
-    if (!game || !IsPlatform()) return;
     if (crashed) NoteCrash(game_id, game.mapped().greeting.initialize_info().user_data_path());
     RecordProcesses(game_id);
     connected_.erase(process);
@@ -109,11 +117,28 @@ class PlatformSide final : public OrvaPlatformSide,
     return NamedPipeMgr::Instance().SendToGame(game_id, message) ? kSuccess : kFailure;
   }
 
+  OrvaResult SetOverlay(uint32_t process) override {
+    return IsPlatform() && OverlayLink::Instance().SetOverlay(process) ? kSuccess : kFailure;
+  }
+
+  OrvaResult SendToOverlay(const OrvaBaseString& package) override {
+    OrvaGameMessage message;
+    if (!Parse(package, &message)) {
+      return ORVA_FAIL(kErrorInvalidParam,
+                       "[OrvaPlatformSide]SendToOverlay, input param is invalid");
+    }
+    return IsPlatform() && OverlayLink::Instance().Send(message) ? kSuccess : kFailure;
+  }
+
+  bool TellListener(OrvaGameID game_id, uint32_t process, const GameMessage& package) {
+    if (listener_ == nullptr) return false;
+    listener_->OnGamePackage(game_id, process, package.SerializeAsString());
+    return true;
+  }
+
   bool TellListener(uint32_t pipe_id, const GameMessage& package) {
     const auto found = games_.find(pipe_id - kFirstGamePipe);
-    if (listener_ == nullptr || found == games_.end()) return false;
-    listener_->OnGamePackage(found->second.game_id, found->first, package.SerializeAsString());
-    return true;
+    return found != games_.end() && TellListener(found->second.game_id, found->first, package);
   }
 
   GameAtPipe FindGame(uint32_t pipe_id) const {
@@ -164,7 +189,10 @@ class PlatformSide final : public OrvaPlatformSide,
     Greet(pipe_id - kFirstGamePipe);
   }
 
-  void OnPipeEnded(uint32_t pipe_id) override { connected_.erase(pipe_id - kFirstGamePipe); }
+  void OnPipeEnded(uint32_t pipe_id) override {
+    connected_.erase(pipe_id - kFirstGamePipe);
+    OverlayLink::Instance().OnPipeEnded(pipe_id);
+  }
 
   std::map<uint32_t, GameProcess> games_;  // by process
   std::set<uint32_t> connected_;           // processes
@@ -177,6 +205,10 @@ OrvaPlatformSide& OrvaPlatformSide::Instance() { return PlatformSide::Instance()
 
 bool TellPlatformProgram(uint32_t pipe_id, const GameMessage& package) {
   return PlatformSide::Instance().TellListener(pipe_id, package);
+}
+
+void TellOfNotice(OrvaGameID game_id, const GameMessage& answer) {
+  PlatformSide::Instance().TellListener(game_id, 0, answer);
 }
 
 GameAtPipe FindGameAtPipe(uint32_t pipe_id) { return PlatformSide::Instance().FindGame(pipe_id); }

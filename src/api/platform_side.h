@@ -12,6 +12,9 @@ namespace pelmo {
 /// game.
 bool TellPlatformProgram(uint32_t pipe_id, const GameMessage& package);
 
+/// How a player has answered a notice above a game.
+void TellOfNotice(OrvaGameID game_id, const GameMessage& answer);
+
 /// Zeros when it is no game's pipe, and in a game.
 struct GameAtPipe {
   OrvaGameID game_id = 0;

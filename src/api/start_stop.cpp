@@ -1,8 +1,10 @@
 #include "api/start_stop.h"
 
+#include "api/overlay_link.h"
 #include "api/platform_link.h"
 #include "base/common.h"
 #include "base/log.h"
+#include "browser/browser_helper.h"
 #include "bus/log/bus_log.h"
 #include "codec/json.h"
 #include "codec/string_encoder.h"
@@ -95,6 +97,7 @@ void Pump(OrvaPlatformFactoryImpl& factory) {
   platform::DispatchWindowMessages();  // a host on this system has no message loop
   Async_task_mgr::Instance().RunMainThreadTasks();
   if (IsStopping()) return;  // one of them has stopped the library
+  OverlayLink::Instance().Update();
   factory.Update(tick);
   GetQMFUI()->Update(static_cast<double>(static_cast<uint32_t>(tick)));
   CallbackMgr::Instance().PeekEvents();
@@ -103,8 +106,10 @@ void Pump(OrvaPlatformFactoryImpl& factory) {
 void StopWindows() { GetQMFUI()->Uninitialize(); }
 
 void StopServices() {
+  OrvaBrowserHelperImpl::StopIfUsed();
   DownloadMgrImpl::StopIfUsed();
   StorageHvbHelperImpl::Instance().Shutdown();  // what a save still waits for needs the workers
+  OverlayLink::Instance().Stop();
   StopPlatformLink();
   Async_task_mgr::Instance().Finalize();
   Qos::Instance().Stop();

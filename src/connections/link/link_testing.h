@@ -37,9 +37,8 @@ class Program {
     std::fputs((line + "\n").c_str(), input_);
     std::fflush(input_);
   }
-  bool Heard(const std::string& text) const {
-    return Common::ReadFileToString(output_).find(text) != std::string::npos;
-  }
+  std::string Output() const { return Common::ReadFileToString(output_); }
+  bool Heard(const std::string& text) const { return Output().find(text) != std::string::npos; }
   void Stop() {
     if (input_ != nullptr) pclose(std::exchange(input_, nullptr));
   }

@@ -24,6 +24,7 @@ enum SystemError : uint32_t {
   kInvalidParameter = 87,
   kBrokenPipe = 109,
   kDiskFull = 112,
+  kModuleNotFound = 126,
   kDirectoryNotEmpty = 145,
   kAlreadyExists = 183,
   kNameTooLong = 206,

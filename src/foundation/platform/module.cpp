@@ -6,6 +6,7 @@
 #include <string>
 #include <utility>
 
+#include "platform/error.h"
 #include "platform/text.h"
 
 namespace pelmo::platform {
@@ -24,7 +25,9 @@ Module Module::FindLoaded(std::string_view file_name) {
 }
 
 Module Module::Load(const PathText& path) {
-  return Module(dlopen(SystemPath(path).c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE));
+  void* handle = dlopen(SystemPath(path).c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
+  if (handle == nullptr) SetLastError(kModuleNotFound);
+  return Module(handle);
 }
 
 void* Module::Symbol(const char* name) const {

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstring>
 #include <mutex>
 
 #include "platform/error.h"
@@ -85,10 +86,30 @@ PartnerProgram::~PartnerProgram() {
   Ended::TakeLeave();
 }
 
-bool PartnerProgram::Send(std::string_view packet) {
-  return packet.size() <= kLongestPacket &&
-         send(socket_, packet.data(), packet.size(), MSG_DONTWAIT | MSG_NOSIGNAL) >= 0;
+bool PartnerProgram::Send(std::string_view packet, const SharedBuffer* memory) {
+  if (packet.size() > kLongestPacket) return false;
+  iovec data = {const_cast<char*>(packet.data()), packet.size()};
+  msghdr message = {.msg_iov = &data, .msg_iovlen = 1};
+  alignas(cmsghdr) char attached[CMSG_SPACE(sizeof(int))] = {};
+  if (memory != nullptr) {
+    message.msg_control = attached;
+    message.msg_controllen = sizeof attached;
+    cmsghdr* head = CMSG_FIRSTHDR(&message);
+    head->cmsg_level = SOL_SOCKET;
+    head->cmsg_type = SCM_RIGHTS;
+    head->cmsg_len = CMSG_LEN(sizeof(int));
+    const int descriptor = memory->descriptor();
+    std::memcpy(CMSG_DATA(head), &descriptor, sizeof descriptor);
+  }
+  return sendmsg(socket_, &message, MSG_DONTWAIT | MSG_NOSIGNAL) >= 0;
 }
+
+void PartnerProgram::Wait(std::chrono::milliseconds limit) {
+  pollfd socket = {socket_, POLLIN, 0};
+  poll(&socket, 1, static_cast<int>(limit.count()));
+}
+
+void PartnerProgram::HangUp() { shutdown(socket_, SHUT_RDWR); }
 
 PartnerProgram::State PartnerProgram::Receive(std::string* packet) {
   const ssize_t size = recv(socket_, nullptr, 0, MSG_DONTWAIT | MSG_PEEK | MSG_TRUNC);

@@ -4,6 +4,7 @@
 // with this object, and with this process, however that ends.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -11,6 +12,7 @@
 #include <vector>
 
 #include "platform/file.h"
+#include "platform/shared_buffer.h"
 
 namespace pelmo::platform {
 
@@ -24,12 +26,17 @@ class PartnerProgram {
   PartnerProgram(const PartnerProgram&) = delete;
   PartnerProgram& operator=(const PartnerProgram&) = delete;
 
-  /// Does not wait. False when the program has gone, or takes nothing any more.
-  bool Send(std::string_view packet);
+  /// Does not wait. False when the program has gone, or takes nothing for now. The program gets the
+  /// memory as a descriptor.
+  bool Send(std::string_view packet, const SharedBuffer* memory = nullptr);
 
   enum class State { kPacket, kNothingYet, kEnded };
   /// Does not wait either.
   State Receive(std::string* packet);
+  /// Until there is something to receive, at most `limit`.
+  void Wait(std::chrono::milliseconds limit);
+  /// From now on all is at an end, also for who waits on another thread.
+  void HangUp();
 
   static constexpr size_t kLongestPacket = 128 * 1024;
 

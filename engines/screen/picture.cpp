@@ -1,0 +1,276 @@
+#include "picture.h"
+
+#include <sys/mman.h>
+#include <webkit2/webkit2.h>
+
+#include <utility>
+
+#include "channel.h"
+#include "page.h"
+
+namespace screen {
+namespace {
+
+constexpr int kBytesPerPixel = 4;
+
+struct Picture {
+  unsigned control;
+  unsigned char* pixels = nullptr;  // nobody looks at them between "returned" and "painted"
+  int width = 0, height = 0;
+  int frame = 0;  // the other side's number for this memory
+  GdkRectangle damage = {};
+  bool is_shown = false;  // on the other side
+  bool is_active = true;
+
+  size_t size() const { return size_t{kBytesPerPixel} * width * height; }
+  ~Picture() {
+    if (pixels != nullptr) munmap(pixels, size());
+  }
+};
+
+Picture* PictureOf(gpointer page) {
+  return static_cast<Picture*>(g_object_get_data(G_OBJECT(page), "picture"));
+}
+
+Json::Value Event(const char* name, gpointer page) {
+  Json::Value event;
+  event["event"] = name;
+  event["control"] = PictureOf(page)->control;
+  return event;
+}
+
+void AddDamage(Picture* picture, const GdkRectangle& area) {
+  const GdkRectangle all = {0, 0, picture->width, picture->height};
+  GdkRectangle inside;
+  if (!gdk_rectangle_intersect(&area, &all, &inside)) return;
+  if (picture->damage.width == 0) {
+    picture->damage = inside;
+  } else {
+    gdk_rectangle_union(&picture->damage, &inside, &picture->damage);
+  }
+}
+
+/// What has changed since the last picture, as soon as that is given back.
+void Paint(GtkWidget* page) {
+  Picture& picture = *PictureOf(page);
+  if (picture.is_shown || !picture.is_active || picture.damage.width == 0) return;
+  const GdkRectangle area = std::exchange(picture.damage, {});
+  cairo_surface_t* surface =
+      cairo_image_surface_create_for_data(picture.pixels, CAIRO_FORMAT_RGB24, picture.width,
+                                          picture.height, picture.width * kBytesPerPixel);
+  cairo_t* draw = cairo_create(surface);
+  gdk_cairo_rectangle(draw, &area);
+  cairo_clip(draw);
+  gtk_widget_draw(page, draw);
+  cairo_destroy(draw);
+  cairo_surface_destroy(surface);
+  picture.is_shown = true;
+
+  Json::Value event = Event("painted", page);
+  event["frame"] = picture.frame;
+  event["left"] = area.x;
+  event["top"] = area.y;
+  event["width"] = area.width;
+  event["height"] = area.height;
+  Send(event);
+}
+
+gboolean OnDamage(GtkWidget*, GdkEventExpose* expose, gpointer page) {
+  AddDamage(PictureOf(page), expose->area);
+  Paint(GTK_WIDGET(page));
+  return FALSE;
+}
+
+void OnLoad(GtkWidget* page, WebKitLoadEvent load, gpointer) {
+  if (load == WEBKIT_LOAD_STARTED) Send(Event("started", page));
+}
+
+void OnTitle(GtkWidget* page, GParamSpec*, gpointer) {
+  const char* title = webkit_web_view_get_title(WEBKIT_WEB_VIEW(page));
+  Json::Value event = Event("titled", page);
+  event["title"] = title != nullptr ? title : "";
+  Send(event);
+}
+
+void OnHistory(WebKitBackForwardList*, WebKitBackForwardListItem*, gpointer, gpointer page) {
+  Json::Value event = Event("history", page);
+  event["back"] = webkit_web_view_can_go_back(WEBKIT_WEB_VIEW(page)) != FALSE;
+  event["forward"] = webkit_web_view_can_go_forward(WEBKIT_WEB_VIEW(page)) != FALSE;
+  Send(event);
+}
+
+void OnCrash(GtkWidget* page, WebKitWebProcessTerminationReason, gpointer) {
+  Send(Event("crashed", page));
+}
+
+/// The other side has sent memory for a picture of this size.
+void SetView(GtkWidget* page, const Json::Value& command) {
+  Picture next{.width = command["width"].asInt(), .height = command["height"].asInt()};
+  const int memory = command["memory"].asInt();
+  if (next.width <= 0 || next.height <= 0 || memory <= 0) return;
+  void* pixels = mmap(nullptr, next.size(), PROT_READ | PROT_WRITE, MAP_SHARED, memory, 0);
+  if (pixels == MAP_FAILED) return;
+  Picture& picture = *PictureOf(page);
+  next.pixels = static_cast<unsigned char*>(pixels);
+  std::swap(picture.pixels, next.pixels);
+  std::swap(picture.width, next.width);
+  std::swap(picture.height, next.height);
+  picture.frame = command["frame"].asInt();
+  picture.damage = {0, 0, picture.width, picture.height};
+  picture.is_shown = false;
+  gtk_widget_set_size_request(page, picture.width, picture.height);
+  gtk_widget_show_all(gtk_widget_get_toplevel(page));
+  gtk_widget_queue_draw(page);
+}
+
+void Return(GtkWidget* page, const Json::Value&) {
+  PictureOf(page)->is_shown = false;
+  Paint(page);
+}
+
+void SetActive(GtkWidget* page, const Json::Value& command) {
+  PictureOf(page)->is_active = command["active"].asBool();
+  Paint(page);
+}
+
+GdkDevice* Device(GdkInputSource source) {
+  GdkSeat* seat = gdk_display_get_default_seat(gdk_display_get_default());
+  return source == GDK_SOURCE_KEYBOARD ? gdk_seat_get_keyboard(seat) : gdk_seat_get_pointer(seat);
+}
+
+/// For the fields that all events of input have in common, wherever they stand in each.
+template <class Fields>
+GdkEvent* NewInput(GdkEventType type, GtkWidget* page, GdkInputSource source,
+                   Fields GdkEvent::*fields) {
+  GdkEvent* event = gdk_event_new(type);
+  (event->*fields).window =
+      static_cast<GdkWindow*>(g_object_ref(gtk_widget_get_window(page)));  // whose input it is
+  (event->*fields).time = static_cast<guint32>(g_get_monotonic_time() / 1000);
+  gdk_event_set_device(event, Device(source));
+  return event;
+}
+
+void Give(GtkWidget* page, GdkEvent* event) {
+  gtk_widget_event(page, event);
+  gdk_event_free(event);
+}
+
+void Mouse(GtkWidget* page, const Json::Value& command) {
+  const unsigned button = command["button"].asUInt();
+  if (button == 0) {
+    GdkEvent* event = NewInput(GDK_MOTION_NOTIFY, page, GDK_SOURCE_MOUSE, &GdkEvent::motion);
+    event->motion.x = command["x"].asInt();
+    event->motion.y = command["y"].asInt();
+    event->motion.state = command["state"].asUInt();
+    return Give(page, event);
+  }
+  const int clicks = command["clicks"].asInt();
+  const GdkEventType type = clicks == 0   ? GDK_BUTTON_RELEASE
+                            : clicks == 1 ? GDK_BUTTON_PRESS
+                                          : GDK_2BUTTON_PRESS;
+  GdkEvent* event = NewInput(type, page, GDK_SOURCE_MOUSE, &GdkEvent::button);
+  event->button.x = command["x"].asInt();
+  event->button.y = command["y"].asInt();
+  event->button.state = command["state"].asUInt();
+  event->button.button = button;
+  Give(page, event);
+}
+
+void Wheel(GtkWidget* page, const Json::Value& command) {
+  GdkEvent* event = NewInput(GDK_SCROLL, page, GDK_SOURCE_MOUSE, &GdkEvent::scroll);
+  event->scroll.x = command["x"].asInt();
+  event->scroll.y = command["y"].asInt();
+  event->scroll.state = command["state"].asUInt();
+  event->scroll.direction = GDK_SCROLL_SMOOTH;
+  event->scroll.delta_y = command["steps"].asDouble();
+  Give(page, event);
+}
+
+void Focus(GtkWidget* page, const Json::Value& command) {
+  GdkEvent* event = gdk_event_new(GDK_FOCUS_CHANGE);
+  event->focus_change.window = static_cast<GdkWindow*>(g_object_ref(gtk_widget_get_window(page)));
+  event->focus_change.in = command["focus"].asBool();
+  gtk_widget_send_focus_change(page, event);
+  gdk_event_free(event);
+}
+
+void Key(GtkWidget* page, const Json::Value& command) {
+  const GdkEventType type = command["down"].asBool() ? GDK_KEY_PRESS : GDK_KEY_RELEASE;
+  GdkEvent* event = NewInput(type, page, GDK_SOURCE_KEYBOARD, &GdkEvent::key);
+  event->key.state = command["state"].asUInt();
+  event->key.keyval = command.isMember("character")
+                          ? gdk_unicode_to_keyval(command["character"].asUInt())
+                          : gdk_keyval_from_name(command["key"].asCString());
+  GdkKeymapKey* keys = nullptr;
+  gint count = 0;
+  GdkKeymap* keymap = gdk_keymap_get_for_display(gdk_display_get_default());
+  if (gdk_keymap_get_entries_for_keyval(keymap, event->key.keyval, &keys, &count) && count > 0) {
+    event->key.hardware_keycode = static_cast<guint16>(keys[0].keycode);
+  }
+  g_free(keys);
+  Give(page, event);
+}
+
+/// Only once the page has a size is there a window that takes input.
+template <void (*Do)(GtkWidget*, const Json::Value&)>
+void IfSized(GtkWidget* page, const Json::Value& command) {
+  if (gtk_widget_get_window(page) != nullptr) Do(page, command);
+}
+
+template <void (*Do)(WebKitWebView*)>
+void Plain(GtkWidget* page, const Json::Value&) {
+  Do(WEBKIT_WEB_VIEW(page));
+}
+
+void Zoom(GtkWidget* page, const Json::Value& command) {
+  webkit_web_view_set_zoom_level(WEBKIT_WEB_VIEW(page), command["level"].asDouble());
+}
+
+void HideScrollBars(GtkWidget* page) {
+  WebKitUserStyleSheet* style = webkit_user_style_sheet_new(
+      "::-webkit-scrollbar { display: none }", WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+      WEBKIT_USER_STYLE_LEVEL_USER, nullptr, nullptr);
+  webkit_user_content_manager_add_style_sheet(
+      webkit_web_view_get_user_content_manager(WEBKIT_WEB_VIEW(page)), style);
+  webkit_user_style_sheet_unref(style);
+}
+
+}  // namespace
+
+const std::map<std::string, void (*)(GtkWidget*, const Json::Value&)> kPictureCommands = {
+    {"view", SetView},
+    {"returned", Return},
+    {"active", SetActive},
+    {"mouse", IfSized<Mouse>},
+    {"wheel", IfSized<Wheel>},
+    {"focus", IfSized<Focus>},
+    {"key", IfSized<Key>},
+    {"zoom", Zoom},
+    {"back", Plain<webkit_web_view_go_back>},
+    {"forward", Plain<webkit_web_view_go_forward>},
+    {"stop", Plain<webkit_web_view_stop_loading>},
+    {"refresh", Plain<webkit_web_view_reload>}};
+
+GtkWidget* NewPicturePage(unsigned control, bool has_scroll_bars) {
+  GtkWidget* window = gtk_offscreen_window_new();
+  GtkWidget* page = NewPage(control);
+  g_object_set_data_full(G_OBJECT(page), "picture", new Picture{control},
+                         [](gpointer picture) { delete static_cast<Picture*>(picture); });
+  gtk_container_add(GTK_CONTAINER(window), page);
+  // Its keys are text already, and no input method is to take them again.
+  webkit_web_view_set_input_method_context(WEBKIT_WEB_VIEW(page), nullptr);
+  if (!has_scroll_bars) HideScrollBars(page);
+  g_signal_connect(window, "damage-event", G_CALLBACK(OnDamage), page);
+  g_signal_connect(page, "load-changed", G_CALLBACK(OnLoad), nullptr);
+  g_signal_connect(page, "notify::title", G_CALLBACK(OnTitle), nullptr);
+  g_signal_connect(page, "web-process-terminated", G_CALLBACK(OnCrash), nullptr);
+  // A menu would open on the player's screen, somewhere beside the picture.
+  g_signal_connect(page, "context-menu", G_CALLBACK(+[]() -> gboolean { return TRUE; }), nullptr);
+  g_signal_connect(webkit_web_view_get_back_forward_list(WEBKIT_WEB_VIEW(page)), "changed",
+                   G_CALLBACK(OnHistory), page);
+  return page;
+}
+
+void DropPicturePage(GtkWidget* page) { gtk_widget_destroy(gtk_widget_get_toplevel(page)); }
+
+}  // namespace screen

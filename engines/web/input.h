@@ -1,0 +1,37 @@
+// What a window's messages about mouse and keys mean to a page.
+#pragma once
+
+#include <json/value.h>
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace web {
+
+/// A command for the program that holds the page.
+struct Order {
+  const char* command = nullptr;
+  Json::Value values;
+};
+
+class Input {
+ public:
+  /// Nothing for a message that means nothing to a page, or that waits for the next one.
+  std::vector<Order> Read(uint32_t message, uint32_t first, uint32_t second);
+
+ private:
+  std::vector<Order> KeyDown(uint32_t key);
+  std::vector<Order> KeyUp(uint32_t key);
+  std::vector<Order> Character(uint32_t unit, bool is_whole);
+
+  uint32_t KeyState() const;
+
+  bool shift_ = false, control_ = false, alt_ = false;
+  std::optional<uint32_t> waiting_key_;                 // is down, and its character comes next
+  std::vector<std::pair<uint32_t, Json::Value>> down_;  // by key: what the page saw go down
+  uint32_t high_surrogate_ = 0;
+};
+
+}  // namespace web

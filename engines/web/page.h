@@ -1,0 +1,88 @@
+// One page, as the library sees it.
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "contract/web.h"
+#include "input.h"
+#include "platform/shared_buffer.h"
+#include "program.h"
+
+namespace web {
+
+/// Memory that one side looks at while the other leaves it alone.
+using Frame = std::shared_ptr<pelmo::platform::SharedBuffer>;
+
+bool IsWebAddress(std::string_view url);
+bool IsPictureSize(const WebRender::WebRect& view);
+
+class Page final : public WebRender::IXBlinkWebBrowser {
+ public:
+  /// The page begins with its first sink.
+  Page(Program* program, uint32_t web_id, std::string url, WebRender::WebRect view, uint32_t style);
+
+  void Destroy(uint32_t) override;
+  void CloseCall1() override {}
+  void SetEventSink(WebRender::IXBlinkWebBrowserEvent* sink) override;
+  void CloseCall2() override {}
+  void ExecuteScriptEvent(const char16_t* name, const char16_t* value) override;
+  bool Navigate(const char16_t* url) override;
+  void CloseCall3() override {}
+  void StopLoad() override { Tell("stop"); }
+  void Refresh() override;
+  void SetViewRect(const WebRender::WebRect* view) override;
+  void GoBack() override { Tell("back"); }
+  void GoForward() override { Tell("forward"); }
+  uint32_t HandleWindowMessage(uint32_t message, uint32_t first, uint32_t second,
+                               uint32_t) override;
+  void SetActive(bool active) override;
+  bool AddJsEventListener(const char16_t* name) override;
+  bool RemoveAllJsEventListeners() override;
+  void SetZoomLevel(double level) override;
+
+  uint32_t number() const { return number_; }
+
+  // On the program's thread.
+  void OnEvent(const Json::Value& event);
+  void OnLost();
+  /// The picture has been looked at.
+  void OnReturned(const void* bits);
+
+ private:
+  /// Only while the program holds the page: what it is to know later, `Begin` tells it.
+  void Tell(const char* command, Json::Value values = Json::objectValue);
+  void Send(const char* command, Json::Value values = Json::objectValue, Frame memory = nullptr);
+  void Begin();
+  void SendView();
+  void OnPainted(const Json::Value& event);
+  void OnNavigated(const Json::Value& event, bool succeeded);
+
+  Program& program_;
+  const uint32_t web_id_;
+  const uint32_t number_;
+  const uint32_t style_;
+
+  std::mutex mutex_;  // over what follows
+  std::string url_;
+  WebRender::WebRect view_;
+  Frame frame_;
+  int32_t frame_number_ = 0;
+  bool is_new_frame_ = true;
+  bool has_begun_ = false;
+  bool is_lost_ = true;  // the program does not hold it (yet)
+  bool is_active_ = true;
+  bool has_failed_ = false;  // there is nothing to refresh
+  double zoom_ = 1;
+  std::set<std::string> listeners_;
+  Input input_;
+
+  std::mutex sink_mutex_;  // held while the sink is called
+  WebRender::IXBlinkWebBrowserEvent* sink_ = nullptr;
+};
+
+}  // namespace web

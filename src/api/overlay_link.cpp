@@ -1,0 +1,247 @@
+#include "api/overlay_link.h"
+
+#include <utility>
+
+#include "api/platform_side.h"
+#include "base/exit_hook.h"
+#include "base/log.h"
+#include "link/named_pipe_mgr.h"
+#include "orva/result.h"
+#include "overlay/cross_mgr.h"
+#include "sdk/modules/orva_protocol/orva_cross_message.pb.h"
+#include "sdk/modules/orva_protocol/orva_game_message.pb.h"
+
+namespace pelmo {
+namespace {
+
+using namespace ::orva::orva_game_protocol;
+using ::orva::orva_cross_protocol::OrvaCrossMessage;
+
+/// How a game hears that its request cannot be met; no command where it waits for nothing.
+GameMessage Refusal(const GameMessage& request) {
+  const auto refuse = [](const auto& refused, auto* answer) {
+    answer->set_game_id(refused.game_id());
+    answer->set_browser_id(refused.browser_id());
+    answer->set_result(kFailure);
+  };
+  GameMessage answer;
+  if (request.cmd() == ORVA_GT_CREATE_BROWSER_REQUEST) {
+    answer.set_cmd(ORVA_TG_CREATE_BROWSER_RESPONSE);
+    refuse(request.create_browser_request(), answer.mutable_create_browser_response());
+  } else if (request.cmd() == ORVA_GT_NAVIGATE_REQUEST) {
+    answer.set_cmd(ORVA_TG_NAVIGATE_RESPONSE);
+    refuse(request.navigate_web_request(), answer.mutable_navigate_web_response());
+  } else if (request.cmd() == ORVA_GT_CLOSE_BROWSER_REQUEST) {
+    answer.set_cmd(ORVA_TG_CLOSE_BROWSER_RESPONSE);
+    refuse(request.close_browser_request(), answer.mutable_close_browser_response());
+  }
+  return answer;
+}
+
+GameMessage CreateRequest(OrvaGameID game_id, uint32_t browser_id) {
+  GameMessage request;
+  request.set_cmd(ORVA_GT_CREATE_BROWSER_REQUEST);
+  request.mutable_create_browser_request()->set_game_id(game_id);
+  request.mutable_create_browser_request()->set_browser_id(browser_id);
+  return request;
+}
+
+GameMessage CloseRequest(OrvaGameID game_id, uint32_t browser_id) {
+  GameMessage request;
+  request.set_cmd(ORVA_GT_CLOSE_BROWSER_REQUEST);
+  request.mutable_close_browser_request()->set_game_id(game_id);
+  request.mutable_close_browser_request()->set_browser_id(browser_id);
+  return request;
+}
+
+/// Channels know games by 32 bits. Others must not come out above the game that has the same ones.
+bool Forward(OrvaGameID game_id, const GameMessage& request) {
+  return game_id <= UINT32_MAX &&
+         OrvaCrossMgr::Instance().ForwardPackageSendFromGame(OverlayChannelOf(game_id), &request);
+}
+
+/// What the overlay says, as games know it. Without a command when it is not for them.
+GameMessage Translate(const OrvaCrossMessage& answer) {
+  using namespace ::orva::orva_cross_protocol;
+  GameMessage package;
+  if (answer.cmd() == ORVA_CT_CREATE_BROWSER_RESPONSE) {
+    package.set_cmd(ORVA_TG_CREATE_BROWSER_RESPONSE);
+    *package.mutable_create_browser_response() = answer.create_browser_response();
+  } else if (answer.cmd() == ORVA_CT_NAVIGATE_RESPONSE) {
+    package.set_cmd(ORVA_TG_NAVIGATE_RESPONSE);
+    *package.mutable_navigate_web_response() = answer.navigate_web_response();
+  } else if (answer.cmd() == ORVA_CT_SEND_WEB_EVENT) {
+    package.set_cmd(ORVA_TG_SEND_WEB_EVENT);
+    *package.mutable_browser_web_event() = answer.browser_web_event();
+  } else if (answer.cmd() == ORVA_CT_CLOSE_BROWSER_RESPONSE) {
+    package.set_cmd(ORVA_TG_CLOSE_BROWSER_RESPONSE);
+    *package.mutable_close_browser_response() = answer.close_browser_response();
+  } else if (answer.cmd() == ORVA_CT_POPUP_WINDOW_RESPONSE) {
+    package.set_cmd(ORVA_TG_POPUP_WINDOW_RESPONSE);
+    *package.mutable_popup_window_response() = answer.popup_window_response();
+  }
+  return package;
+}
+
+/// Both kinds of messages begin with their command, and no command is in both.
+GameMessage ReadAnswer(std::string_view bytes) {
+  const int size = static_cast<int>(bytes.size());
+  OrvaCrossMessage answer;
+  if (answer.ParsePartialFromArray(bytes.data(), size) && answer.has_cmd()) {
+    return Translate(answer);
+  }
+  GameMessage package;
+  const bool is_for_games = package.ParsePartialFromArray(bytes.data(), size) &&
+                            (package.cmd() == ORVA_TG_CROSS_SHOW_SOFT_KEYBOARD_RESULT ||
+                             package.cmd() == ORVA_TG_CROSS_SOFT_KEYBOARD_INPUT_RESULT ||
+                             package.cmd() == ORVA_TG_GAME_CHANGE_INPUT_LANGUAGE);
+  return is_for_games ? package : GameMessage();
+}
+
+OrvaGameID GameOf(const GameMessage& answer) {
+  switch (answer.cmd()) {
+    case ORVA_TG_CREATE_BROWSER_RESPONSE:
+      return answer.create_browser_response().game_id();
+    case ORVA_TG_NAVIGATE_RESPONSE:
+      return answer.navigate_web_response().game_id();
+    case ORVA_TG_SEND_WEB_EVENT:
+      return answer.browser_web_event().game_id();
+    case ORVA_TG_CLOSE_BROWSER_RESPONSE:
+      return answer.close_browser_response().game_id();
+    case ORVA_TG_POPUP_WINDOW_RESPONSE:
+      return answer.popup_window_response().game_id();
+    case ORVA_TG_CROSS_SHOW_SOFT_KEYBOARD_RESULT:
+      return answer.show_soft_keyboard_response().game_id();
+    case ORVA_TG_CROSS_SOFT_KEYBOARD_INPUT_RESULT:
+      return answer.soft_keyboard_input_result().game_id();
+    default:
+      return answer.input_language_change().game_id();
+  }
+}
+
+}  // namespace
+
+OverlayLink& OverlayLink::Instance() {
+  static OverlayLink& link = *new OverlayLink;
+  return link;
+}
+
+OverlayLink::OverlayLink() {
+  AtLibraryExit(ExitStep::kStopTasks, [this] { Stop(); });
+}
+
+bool OverlayLink::SetOverlay(uint32_t process) {
+  ORVA_LOG(kTrace, "[OverlayLink]SetOverlay, process = [{}]", process);
+  if (overlay_) EndOverlay();
+  if (process == 0) return true;
+  overlay_ = platform::ProcessWatch::Start(process);
+  if (!overlay_) return ORVA_FAIL(false, "[OverlayLink]SetOverlay, no such process[{}]", process);
+  for (uint32_t game : games_) OrvaCrossMgr::Instance().AddChannel(game);
+  return true;
+}
+
+void OverlayLink::EndOverlay() {
+  ORVA_LOG(kNotice, "[OverlayLink]EndOverlay, {} pages were open", pages_.size());
+  overlay_.reset();
+  OrvaCrossMgr::Instance().RemoveAllChannels();
+  for (const auto& [key, page] : std::exchange(pages_, {})) {
+    const auto& [game_id, browser_id] = key;
+    NamedPipeMgr::Instance().SendToOne(page.pipe_id,
+                                       Refusal(page.is_open ? CloseRequest(game_id, browser_id)
+                                                            : CreateRequest(game_id, browser_id)));
+  }
+}
+
+// Games
+
+void OverlayLink::AddGame(uint32_t process) {
+  games_.insert(process);
+  if (overlay_) OrvaCrossMgr::Instance().AddChannel(process);
+}
+
+void OverlayLink::RemoveGame(uint32_t process) {
+  OnPipeEnded(process + kFirstGamePipe);
+  std::erase_if(pages_, [](const auto& entry) { return entry.second.pipe_id == 0; });
+  games_.erase(process);
+  OrvaCrossMgr::Instance().RemoveChannel(process);
+}
+
+bool OverlayLink::TakeRequest(uint32_t pipe_id, const GameMessage& package) {
+  const OverlayCommand* command = FindOverlayCommand(package.cmd());
+  const OrvaGameID game_id = FindGameAtPipe(pipe_id).game_id;
+  if (command == nullptr || game_id == 0) return false;
+  if (RequestedGame(*command, package) != game_id) {
+    return ORVA_FAIL(true, "[OverlayLink]TakeRequest, cmd[{}] of game[{}] is for another game",
+                     int{package.cmd()}, game_id);
+  }
+  if (!Forward(game_id, package)) {
+    const GameMessage refusal = Refusal(package);
+    if (refusal.has_cmd()) NamedPipeMgr::Instance().SendToOne(pipe_id, refusal);
+  } else if (package.cmd() == ORVA_GT_CREATE_BROWSER_REQUEST) {
+    Page& page = pages_[{game_id, package.create_browser_request().browser_id()}];
+    if (page.pipe_id != pipe_id) page = {.pipe_id = pipe_id};
+  }
+  return true;
+}
+
+bool OverlayLink::Send(const GameMessage& package) {
+  const OverlayCommand* command = FindOverlayCommand(package.cmd());
+  return command != nullptr && Forward(RequestedGame(*command, package), package);
+}
+
+void OverlayLink::OnPipeEnded(uint32_t pipe_id) {
+  for (auto& [key, page] : pages_) {
+    if (page.pipe_id != pipe_id) continue;
+    page.pipe_id = 0;
+    Forward(key.first, CloseRequest(key.first, key.second));
+  }
+}
+
+// The overlay
+
+void OverlayLink::Update() {
+  if (!overlay_) return;
+  const bool has_ended = overlay_->HasEnded();
+  OrvaCrossMgr::Instance().Receive([this](std::string_view answer) { TakeAnswer(answer); });
+  if (has_ended) EndOverlay();  // after its last words
+}
+
+void OverlayLink::TakeAnswer(std::string_view bytes) {
+  const GameMessage answer = ReadAnswer(bytes);
+  if (!answer.IsInitialized()) {
+    ORVA_LOG(kNotice, "[OverlayLink]TakeAnswer, {} bytes are not for games", bytes.size());
+    return;
+  }
+  if (!FollowPage(answer)) return;
+  NamedPipeMgr::Instance().SendToGame(GameOf(answer), answer);
+  if (answer.cmd() == ORVA_TG_POPUP_WINDOW_RESPONSE) TellOfNotice(GameOf(answer), answer);
+}
+
+/// False when nobody waits for the answer any more.
+bool OverlayLink::FollowPage(const GameMessage& answer) {
+  const bool is_opened = answer.cmd() == ORVA_TG_CREATE_BROWSER_RESPONSE &&
+                         answer.create_browser_response().result() == kSuccess;
+  PageKey key;
+  if (answer.cmd() == ORVA_TG_CREATE_BROWSER_RESPONSE) {
+    key = {GameOf(answer), answer.create_browser_response().browser_id()};
+  } else if (answer.cmd() == ORVA_TG_CLOSE_BROWSER_RESPONSE) {
+    key = {GameOf(answer), answer.close_browser_response().browser_id()};
+  }
+  const auto page = pages_.find(key);
+  if (page == pages_.end()) return true;
+  const bool is_awaited = page->second.pipe_id != 0;
+  if (is_opened) {
+    page->second.is_open = true;
+  } else {
+    pages_.erase(page);
+  }
+  return is_awaited;
+}
+
+void OverlayLink::Stop() {
+  overlay_.reset();
+  pages_.clear();
+  OrvaCrossMgr::Instance().RemoveAllChannels();
+}
+
+}  // namespace pelmo

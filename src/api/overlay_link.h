@@ -1,0 +1,59 @@
+// On the platform's side: what games ask the overlay for, on its way there, and the answers back. A
+// game hears of the end of each request and of each page, also when its overlay has gone.
+//
+// Lives on the host's thread.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <set>
+#include <string_view>
+#include <utility>
+
+#include "link/game_pipe.h"
+#include "orva/id.h"
+#include "platform/process_watch.h"
+
+namespace pelmo {
+
+class OverlayLink {
+ public:
+  static OverlayLink& Instance();
+
+  /// False when there is no such process. 0 takes the overlay away.
+  bool SetOverlay(uint32_t process);
+
+  // Processes of games
+  void AddGame(uint32_t process);
+  void RemoveGame(uint32_t process);
+
+  /// False when the package is not for the overlay.
+  bool TakeRequest(uint32_t pipe_id, const GameMessage& package);
+  /// The same from the platform's program itself. False when it cannot be shown.
+  bool Send(const GameMessage& package);
+  /// The pages of who was there go.
+  void OnPipeEnded(uint32_t pipe_id);
+
+  /// Each frame: hands on what the overlay says, and notices its end.
+  void Update();
+  void Stop();
+
+ private:
+  struct Page {
+    uint32_t pipe_id = 0;  // 0 when who asked for it has gone
+    bool is_open = false;  // as the overlay has said
+  };
+  using PageKey = std::pair<OrvaGameID, uint32_t>;  // game and number
+
+  OverlayLink();
+  void EndOverlay();
+  void TakeAnswer(std::string_view bytes);
+  bool FollowPage(const GameMessage& answer);
+
+  std::unique_ptr<platform::ProcessWatch> overlay_;
+  std::set<uint32_t> games_;
+  std::map<PageKey, Page> pages_;
+};
+
+}  // namespace pelmo

@@ -1,0 +1,34 @@
+// Requests about pages in windows. Who shows them is another process: for a game its platform, for
+// the platform's own program the overlay.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string_view>
+
+#include "link/game_pipe.h"
+#include "orva/id.h"
+
+namespace pelmo {
+
+/// The way to the overlay, by the channel of a game. Without one nobody can be asked.
+struct OverlayRoute {
+  std::function<bool(uint32_t channel)> is_available;
+  std::function<bool(uint32_t channel, const GameMessage& request)> send;
+};
+void SetOverlayRoute(OverlayRoute route);
+
+/// What the log says of a request.
+struct WindowRequestTexts {
+  std::string_view operation;    // "[OrvaBrowser]Close"
+  std::string_view by_platform;  // what has been done: "Close browser"
+  std::string_view by_game;
+  std::string_view channel = "cross channel";
+  bool names_missing_pipe = false;
+};
+
+/// True when it is on its way: then an answer follows.
+bool SendWindowRequest(const WindowRequestTexts& texts, OrvaGameID game_id,
+                       const GameMessage& request);
+
+}  // namespace pelmo

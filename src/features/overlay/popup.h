@@ -1,0 +1,23 @@
+// The platform's notices about a player's time: advice, hours online, and when it is enough.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+namespace pelmo {
+
+struct PopupNotice {
+  uint32_t position = 0;  // 0 centre, 4 bottom right
+  uint32_t width = 240;
+  uint32_t height = 180;
+  uint32_t duration = 60;
+  std::string title;
+  std::string desc;  // with markup
+  std::string confirm_button;
+};
+
+/// `custom_param` is JSON, and may bring a text of its own. Nothing for an unknown type.
+std::optional<PopupNotice> MakePopupNotice(uint32_t window_type, const std::string& custom_param);
+
+}  // namespace pelmo

@@ -1,0 +1,485 @@
+// Pages, notices and typed text above the window of a game, with a person who clicks and types. The
+// game, the platform's own program and its overlay are a process each.
+//
+//   above_game_test WEB [FOLDER FOR PICTURES]
+//
+// sandbox/local_platform.py runs this program as the game. It starts itself once more as the
+// platform, and as another game.
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <xcb/xcb.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <iostream>
+#include <mutex>
+#include <sstream>
+#include <thread>
+
+#include "base/guarded.h"
+#include "link/link_testing.h"
+#include "link/named_pipe_mgr.h"
+#include "orva/platform.h"
+#include "orva/platform_side.h"
+#include "sdk/modules/orva_protocol/orva_game_message.pb.h"
+#include "service/sandbox_testing.h"
+
+namespace pelmo {
+namespace {
+
+using namespace ::orva::orva_game_protocol;
+
+constexpr uint64_t kGame = 2000123, kOtherGame = 2000124, kPlayer = 700001, kAccount = 900001;
+
+std::string program, pictures;
+std::string Folder() { return program.substr(0, program.rfind('/')); }
+SandboxSite servers;
+
+bool StartLibrary(OrvaGameID game_id) {
+  OrvaArray<OrvaBaseString> arguments;
+  arguments.PushBack("--orva_dev_mode");
+  return OrvaInitialize(game_id, arguments);
+}
+
+/// The number that stands behind `name` in what a program has said; 0 when there is none yet.
+uint32_t NumberBehind(const std::string& text, const std::string& name) {
+  const size_t found = text.rfind(name);
+  return found == text.npos ? 0
+                            : static_cast<uint32_t>(std::atoi(text.c_str() + found + name.size()));
+}
+
+// The platform's program
+
+class Platform final : public IOrvaPlatformSideListener {
+ public:
+  /// Orders are lines; each is repeated when it has been done.
+  int Run() {
+    if (!StartLibrary(0) || side_.Begin() != kSuccess) return 1;
+    side_.SetListener(this);
+    const auto ticket = servers.NewTicket<OrvaServiceTicket>("account=" + std::to_string(kAccount));
+    side_.SetTicket({.user_id = ticket.user_id,
+                     .session_key = ticket.body_key,
+                     .ticket_length = ticket.ticket_length,
+                     .ticket = ticket.ticket},
+                    "web-ticket", "shop-ticket");
+    Guarded<std::vector<std::string>> orders;
+    std::atomic<bool> ends = false;
+    std::thread input([&] {
+      for (std::string line; std::getline(std::cin, line);) {
+        orders.With([&](auto& waiting) { waiting.push_back(line); });
+      }
+      ends = true;
+    });
+    while (!ends) {
+      for (const std::string& order :
+           orders.With([](auto& waiting) { return std::exchange(waiting, {}); })) {
+        Obey(order);
+        std::cout << order << std::endl;
+      }
+      OrvaFireEvents();
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    input.join();
+    OrvaFinalize();
+    return 0;
+  }
+
+  void OnGamePackage(OrvaGameID, uint32_t process, const OrvaBaseString& bytes) override {
+    GameMessage package;
+    package.ParseFromString(std::string(bytes));
+    std::cout << "heard " << int{package.cmd()} << " of " << process << std::endl;
+  }
+
+ private:
+  void Obey(const std::string& order) {
+    std::istringstream words(order);
+    std::string what;
+    uint64_t number = 0, process = 0, account = 0;
+    words >> what >> number >> process >> account;
+    if (what == "game") AddGame(number, static_cast<uint32_t>(process), account);
+    if (what == "gone") side_.RemoveGame(number, static_cast<uint32_t>(process));
+    if (what == "notice") ShowNotice(static_cast<uint32_t>(number));
+    if (what == "overlay") StartOverlay();
+  }
+
+  void AddGame(OrvaGameID game_id, uint32_t process, uint64_t account) {
+    OrvaGameInitializeInfo info;
+    info.set_orva_ip("127.0.0.1");
+    info.set_orva_port(80);
+    info.set_game_id(game_id);
+    info.set_orva_id(kPlayer + account - kAccount);
+    info.set_hvb_id(account);
+    info.set_hvb_ticket("web-ticket");
+    EXPECT_EQ(side_.AddGame(game_id, process, info.SerializeAsString()), kSuccess);
+  }
+
+  void ShowNotice(uint32_t type) {
+    GameMessage package;
+    package.set_cmd(ORVA_GT_SHOW_POPUP_WINDOW);
+    package.mutable_show_popup_window()->set_game_id(kGame);
+    package.mutable_show_popup_window()->set_window_type(type);
+    EXPECT_EQ(side_.SendToOverlay(package.SerializeAsString()), kSuccess);
+  }
+
+  void StartOverlay() {
+    overlay_ = std::make_unique<Program>("'" ORVA_SANDBOX "/overlay.py' --screen '" + Folder() +
+                                         "/Vandu/orva-screen'");
+    uint32_t process = 0;
+    EXPECT_TRUE(PumpUntil(
+        [&] { return (process = NumberBehind(overlay_->Output(), "\"process\": ")) != 0; }));
+    EXPECT_EQ(side_.SetOverlay(process), kSuccess);
+    std::cout << "overlay process " << process << std::endl;
+  }
+
+  OrvaPlatformSide& side_ = OrvaPlatformSide::Instance();
+  std::unique_ptr<Program> overlay_;
+};
+
+// Games
+
+struct Answers final : INamedPipeListener {
+  void OnReceivePlatformPackage(uint32_t, const GameMessage& package) override {
+    packages.push_back(package);
+  }
+  std::vector<GameMessage> packages;
+};
+
+GameMessage PageRequest(OrvaGameID game_id, uint32_t number, const std::string& url) {
+  GameMessage package;
+  package.set_cmd(ORVA_GT_CREATE_BROWSER_REQUEST);
+  auto& request = *package.mutable_create_browser_request();
+  request.set_game_id(game_id);
+  request.set_browser_id(number);
+  request.set_width(600);
+  request.set_height(420);
+  request.set_url(url);
+  request.set_has_refresh_button(true);
+  return package;
+}
+
+bool IsReachable() { return NamedPipeMgr::Instance().IsPipeAvailable(0); }
+
+/// Another one, which opens a page and plays on until it is killed.
+int RunOtherGame() {
+  if (!StartLibrary(kOtherGame)) return 1;
+  std::cout << "process " << platform::CurrentProcessId() << std::endl;
+  const auto answers = std::make_shared<Answers>();
+  NamedPipeMgr::Instance().AddListener(answers);
+  PumpUntil(IsReachable, OrvaFireEvents);
+  // The platform knows whose pipe this is when it has greeted the game.
+  PumpUntil([&] { return !answers->packages.empty(); }, OrvaFireEvents);
+  NamedPipeMgr::Instance().SendPackage(0,
+                                       PageRequest(kOtherGame, 1, servers.Url("/web/shop.html")));
+  for (;;) {
+    OrvaFireEvents();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+}
+
+/// What a player sees of a game, and types into it. It knows nothing of the overlay.
+class GameWindow {
+ public:
+  GameWindow() {
+    const xcb_screen_t& screen = *xcb_setup_roots_iterator(xcb_get_setup(connection_)).data;
+    const uint32_t values[] = {0x30505A, XCB_EVENT_MASK_KEY_PRESS};
+    xcb_create_window(connection_, XCB_COPY_FROM_PARENT, window_, screen.root, 90, 50, 1100, 700, 0,
+                      XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT,
+                      XCB_CW_BACK_PIXEL | XCB_CW_EVENT_MASK, values);
+    xcb_map_window(connection_, window_);
+    xcb_flush(connection_);
+  }
+  ~GameWindow() { xcb_disconnect(connection_); }
+
+  /// Whether a key has been pressed since the last call.
+  bool HasHeardKey() {
+    bool has_heard = false;
+    while (xcb_generic_event_t* event = xcb_poll_for_event(connection_)) {
+      has_heard |= (event->response_type & 0x7F) == XCB_KEY_PRESS;
+      std::free(event);
+    }
+    return has_heard;
+  }
+
+ private:
+  xcb_connection_t* const connection_ = xcb_connect(nullptr, nullptr);
+  const xcb_window_t window_ = xcb_generate_id(connection_);
+};
+
+/// Lets a person act as soon as there is a window of that title, `$W` in his action.
+bool Act(const std::string& title, const std::string& action, const std::string& picture = "") {
+  const std::string keep =
+      pictures.empty() || picture.empty()
+          ? ""
+          : fmt::format("import -window root '{}/{}.png'; ", pictures, picture);
+  const std::string command = fmt::format(
+      "for i in $(seq 300); do W=$(xdotool search --onlyvisible --name '^{}$' 2>/dev/null | tail "
+      "-1); if [ \"$W\" ]; then sleep 0.5; {}{}; exit; fi; sleep 0.1; done; exit 1",
+      title, keep, action);
+  std::atomic<int> status = -1;
+  std::thread person([&] { status = std::system(command.c_str()); });
+  PumpUntil([&] { return status >= 0; }, OrvaFireEvents);
+  person.join();
+  return status == 0;
+}
+
+/// At a place of the window.
+std::string Click(int x, int y) {
+  return fmt::format("xdotool mousemove --window $W {} {} click 1", x, y);
+}
+
+/// As soon as the window has the keyboard.
+std::string Type(const std::string& keys) {
+  return "for i in $(seq 300); do [ \"$(xdotool getwindowfocus)\" = \"$W\" ] && break; sleep 0.1; "
+         "done; xdotool " +
+         keys;
+}
+
+bool IsSeen(const std::string& title) {
+  return std::system(
+             ("xdotool search --onlyvisible --name '^" + title + "$' > /dev/null 2>&1").c_str()) ==
+         0;
+}
+
+class AboveGame : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    window_ = std::make_unique<GameWindow>();
+    client_ =
+        std::make_unique<Program>("'" ORVA_SANDBOX "/client.py' --until-input-ends --no-game-pipe");
+    platform_ = std::make_unique<Program>(
+        fmt::format("--platform {} {}", getenv("ORVA_SCOPE"), servers.Url("")), program);
+    NamedPipeMgr::Instance().AddListener(answers_);
+    Order("overlay");
+    Order(fmt::format("game {} {} {}", kGame, platform::CurrentProcessId(), kAccount));
+    ASSERT_TRUE(Await(ORVA_TG_GAME_INITIALIZE_INFO));
+  }
+  static void TearDownTestSuite() {
+    platform_.reset();
+    client_.reset();
+    window_.reset();
+  }
+
+  /// Until the platform has done it.
+  static void Order(const std::string& order) {
+    platform_->Say(order + " #" + std::to_string(++orders_));
+    EXPECT_TRUE(PumpUntil([&] { return platform_->Heard("#" + std::to_string(orders_) + "\n"); },
+                          OrvaFireEvents));
+  }
+  static uint32_t OverlayProcess() { return NumberBehind(platform_->Output(), "overlay process "); }
+
+  static void Send(const GameMessage& package) {
+    EXPECT_TRUE(NamedPipeMgr::Instance().SendPackage(0, package));
+  }
+  static void OpenPage(uint32_t number, const std::string& path) {
+    Send(PageRequest(kGame, number, servers.Url(path)));
+  }
+  static void Navigate(uint32_t number, const std::string& url) {
+    GameMessage package;
+    package.set_cmd(ORVA_GT_NAVIGATE_REQUEST);
+    package.mutable_navigate_web_request()->set_game_id(kGame);
+    package.mutable_navigate_web_request()->set_browser_id(number);
+    package.mutable_navigate_web_request()->set_url(url);
+    Send(package);
+  }
+  static void ClosePage(uint32_t number) {
+    GameMessage package;
+    package.set_cmd(ORVA_GT_CLOSE_BROWSER_REQUEST);
+    package.mutable_close_browser_request()->set_game_id(kGame);
+    package.mutable_close_browser_request()->set_browser_id(number);
+    Send(package);
+  }
+
+  /// The next answer of that kind.
+  static std::optional<GameMessage> Await(OrvaCommands command) {
+    auto& packages = answers_->packages;
+    const auto find = [&] { return std::ranges::find(packages, command, &GameMessage::cmd); };
+    if (!PumpUntil([&] { return find() != packages.end(); }, OrvaFireEvents)) return std::nullopt;
+    GameMessage package = *find();
+    packages.erase(find());
+    return package;
+  }
+  static uint32_t Created() {
+    const auto answer = Await(ORVA_TG_CREATE_BROWSER_RESPONSE);
+    return answer ? answer->create_browser_response().result() : 1;
+  }
+  static uint32_t Navigated() {
+    const auto answer = Await(ORVA_TG_NAVIGATE_RESPONSE);
+    return answer ? answer->navigate_web_response().result() : 1;
+  }
+  static uint32_t Closed() {
+    const auto answer = Await(ORVA_TG_CLOSE_BROWSER_RESPONSE);
+    return answer ? answer->close_browser_response().result() : 1;
+  }
+  /// What the player has said to the next notice, which is of that type.
+  static int Answered(uint32_t type) {
+    const auto answer = Await(ORVA_TG_POPUP_WINDOW_RESPONSE);
+    if (!answer || answer->popup_window_response().window_type() != type) return -1;
+    return answer->popup_window_response().response();
+  }
+  static std::string Called() {
+    const auto answer = Await(ORVA_TG_SEND_WEB_EVENT);
+    return answer ? answer->browser_web_event().event_name() + " " +
+                        answer->browser_web_event().event_param()
+                  : "";
+  }
+
+  static inline int orders_ = 0;
+  static inline const std::shared_ptr<Answers> answers_ = std::make_shared<Answers>();
+  static inline std::unique_ptr<GameWindow> window_;
+  static inline std::unique_ptr<Program> client_, platform_;
+};
+
+constexpr const char* kInvite = "key Tab Return";
+
+TEST_F(AboveGame, PagesOpenWithThePlayerSignedInAndCallTheGame) {
+  OpenPage(1, "/web/friends.html");
+  EXPECT_EQ(Created(), kSuccess);
+  ASSERT_TRUE(Act("Friends", Type(kInvite), "overlay-page"));
+  EXPECT_EQ(Called(), R"(invite {"data": {"by": "900001", "friend": "Bo"}})");
+
+  Order(fmt::format("game {} {} {}", kGame, platform::CurrentProcessId(), kAccount + 1));
+  Navigate(1, servers.Url("/web/friends.html?again"));
+  EXPECT_EQ(Navigated(), kSuccess);
+  ASSERT_TRUE(Act("Friends", Type(kInvite)));
+  EXPECT_EQ(Called(), R"(invite {"data": {"by": "900002", "friend": "Bo"}})");
+  Navigate(1, "http://127.0.0.1:1/");
+  EXPECT_EQ(Navigated(), kFailure);
+
+  EXPECT_FALSE(window_->HasHeardKey());
+  ASSERT_TRUE(Act("Friends", Type("key Escape")));
+  EXPECT_EQ(Closed(), kSuccess);
+  EXPECT_TRUE(PumpUntil([] { return !IsSeen("Friends"); }, OrvaFireEvents));
+  EXPECT_EQ(std::system("xdotool key g"), 0);
+  EXPECT_TRUE(PumpUntil([] { return window_->HasHeardKey(); }, OrvaFireEvents))
+      << "the game has the keyboard again";
+}
+
+TEST_F(AboveGame, EveryRequestIsAnswered) {
+  ClosePage(5);
+  EXPECT_EQ(Closed(), kFailure);
+  Navigate(5, servers.Url("/web/shop.html"));
+  EXPECT_EQ(Navigated(), kFailure);
+  Send(PageRequest(kGame, 5, "file:///etc/passwd"));
+  EXPECT_EQ(Created(), kFailure);
+  Send(PageRequest(kGame, 5, servers.Url("/?") + std::string(2048, 'x')));
+  EXPECT_EQ(Created(), kFailure) << "its address cannot be passed on";
+  Send(PageRequest(kOtherGame, 6, servers.Url("/web/shop.html")));
+  OpenPage(5, "/web/shop.html");
+  EXPECT_EQ(Created(), kSuccess) << "and nothing for the page above another game";
+  ClosePage(5);
+  EXPECT_EQ(Closed(), kSuccess);
+}
+
+TEST_F(AboveGame, NoticesLeaveTheKeyboardToTheGame) {
+  Order("notice 7");
+  ASSERT_TRUE(Act("Notice", "true", "overlay-advice"));  // for six seconds
+  Order("notice 10");
+  ASSERT_TRUE(Act("温馨提示", "xdotool key g; " + Click(120, 160), "overlay-notice"));
+  using namespace ::orva::orva_common_protocol;
+  EXPECT_GE(Answered(7), ORVA_POPUP_WINDOW_RESPONSE_TIMEOUT) << "or the next one took its place";
+  EXPECT_EQ(Answered(10), ORVA_POPUP_WINDOW_RESPONSE_CONFIRM);
+  EXPECT_TRUE(PumpUntil([] { return window_->HasHeardKey(); }, OrvaFireEvents));
+  EXPECT_TRUE(PumpUntil([] { return platform_->Heard("heard 118 of 0"); }, OrvaFireEvents));
+}
+
+TEST_F(AboveGame, TextIsTypedIntoAWindowOfItsOwn) {
+  GameMessage package;
+  package.set_cmd(ORVA_GT_SHOW_SOFT_KEYBOARD);
+  auto& request = *package.mutable_show_soft_keyboard();
+  request.set_game_id(kGame);
+  request.set_is_password(0);
+  request.set_is_show(1);
+  request.set_tips_text("What shall your horse be called?");
+  request.set_original_text("Bucephalus");
+  request.mutable_language_state()->set_game_id(kGame);
+  request.mutable_language_state()->set_language_id(0);
+  request.mutable_language_state()->set_state(0);
+  request.set_show_text_language(3);
+  Send(package);
+  const auto shown = Await(ORVA_TG_CROSS_SHOW_SOFT_KEYBOARD_RESULT);
+  ASSERT_TRUE(shown);
+  EXPECT_NE(shown->show_soft_keyboard_response().wnd_handler(), 0u);
+  ASSERT_TRUE(Act("Enter text", Type("type 'Rocinante'; xdotool key Return"), "overlay-text"));
+  const auto typed = Await(ORVA_TG_CROSS_SOFT_KEYBOARD_INPUT_RESULT);
+  ASSERT_TRUE(typed);
+  EXPECT_EQ(typed->soft_keyboard_input_result().input_text(), "Rocinante");
+}
+
+TEST_F(AboveGame, CandidatesStandWhereTheGameWantsThem) {
+  GameMessage place;
+  place.set_cmd(ORVA_GT_SET_CANDIDATELIST_WINDOW_POSITION);
+  auto& position = *place.mutable_candidate_list_window_position();
+  position.set_game_id(kGame);
+  position.set_orva_id(kPlayer);
+  position.set_position_left(300);
+  position.set_position_top(400);
+  Send(place);
+  GameMessage list;
+  list.set_cmd(ORVA_GT_INPUT_LANGUAGE_CANDIDATELIST_CHANGED);
+  auto& candidates = *list.mutable_input_language_candidate_list();
+  candidates.set_game_id(kGame);
+  candidates.set_language_id(0x0804);
+  candidates.set_candidate_list_json(
+      R"({"candidate_list":[{"candidate":"你好"},{"candidate":"拟好"},{"candidate":"你"}],)"
+      R"("composition_text":"ni hao","message_type":"candidate_list"})");
+  Send(list);
+  ASSERT_TRUE(Act("Candidates", "xdotool getwindowgeometry $W | grep -q 'Position: 390,450'",
+                  "overlay-candidates"));
+  candidates.set_candidate_list_json(
+      R"({"candidate_list":null,"composition_text":"","message_type":"candidate_list"})");
+  Send(list);
+  EXPECT_TRUE(PumpUntil([] { return !IsSeen("Candidates"); }, OrvaFireEvents));
+}
+
+TEST_F(AboveGame, PagesGoWithTheirGame) {
+  for (int run = 0; run < 2; ++run) {
+    Program game(fmt::format("--game {} {}", getenv("ORVA_SCOPE"), servers.Url("")), program);
+    uint32_t process = 0;
+    ASSERT_TRUE(PumpUntil([&] { return (process = NumberBehind(game.Output(), "process ")) != 0; },
+                          OrvaFireEvents));
+    Order(fmt::format("game {} {} {}", kOtherGame, process, kAccount));
+    ASSERT_TRUE(Act("Shop", "true", "overlay-other-game"));
+    kill(static_cast<pid_t>(process), SIGKILL);
+    EXPECT_TRUE(PumpUntil([] { return !IsSeen("Shop"); }, OrvaFireEvents));
+    Order(fmt::format("gone {} {}", kOtherGame, process));
+  }
+}
+
+TEST_F(AboveGame, TheGameHearsOfTheEndOfTheOverlay) {
+  OpenPage(7, "/web/shop.html");
+  EXPECT_EQ(Created(), kSuccess);
+  kill(static_cast<pid_t>(OverlayProcess()), SIGKILL);
+  EXPECT_EQ(Closed(), kFailure);
+  EXPECT_TRUE(PumpUntil([] { return !IsSeen("Shop"); }, OrvaFireEvents));
+  OpenPage(8, "/web/shop.html");
+  EXPECT_EQ(Created(), kFailure) << "at once";
+
+  Order("overlay");
+  OpenPage(9, "/web/shop.html");
+  EXPECT_EQ(Created(), kSuccess);
+  platform_.reset();
+  EXPECT_TRUE(PumpUntil([] { return !IsSeen("Shop"); }, OrvaFireEvents))
+      << "ends with the platform";
+}
+
+}  // namespace
+}  // namespace pelmo
+
+int main(int argc, char** argv) {
+  testing::InitGoogleTest(&argc, argv);
+  pelmo::program = argv[0];
+  setenv("SystemRoot", (pelmo::Folder() + "/bus").c_str(), 1);
+  if (argc == 4) {  // --platform or --game, SCOPE WEB
+    setenv("ORVA_SCOPE", argv[2], 1);
+    pelmo::servers = pelmo::SandboxSite(argv[3]);
+    return argv[1] == std::string("--game") ? pelmo::RunOtherGame() : pelmo::Platform().Run();
+  }
+  pelmo::servers = pelmo::SandboxSite(argv[1]);
+  if (argc > 2) pelmo::pictures = argv[2];
+  if (!pelmo::StartLibrary(pelmo::kGame)) return 1;
+  const int result = RUN_ALL_TESTS();
+  OrvaFinalize();
+  return result;
+}

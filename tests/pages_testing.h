@@ -1,0 +1,64 @@
+// For tests of pages: their programs, which may be ended, and pictures for people to look at.
+#pragma once
+
+#include <signal.h>
+#include <unistd.h>
+
+#include <cstdint>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <string>
+#include <vector>
+
+struct RunningProgram {
+  int id = 0, parent = 0;
+  std::string name;  // its first 15 letters
+};
+
+inline RunningProgram ReadProgram(const std::string& id) {
+  std::ifstream file("/proc/" + id + "/stat");
+  std::string text((std::istreambuf_iterator<char>(file)), {});
+  const size_t begin = text.find('('), end = text.rfind(')');
+  if (end == std::string::npos) return {};
+  return {std::stoi(id), std::stoi(text.substr(end + 4)), text.substr(begin + 1, end - begin - 1)};
+}
+
+/// Those that this process has started, or that such a one has.
+inline std::vector<int> OwnPrograms(const std::string& name) {
+  std::vector<int> found;
+  for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
+    const std::string id = entry.path().filename();
+    if (id.find_first_not_of("0123456789") != std::string::npos) continue;
+    const RunningProgram program = ReadProgram(id);
+    if (program.name != name) continue;
+    RunningProgram above = program;
+    while (above.id > 1 && above.parent != getpid()) {
+      above = ReadProgram(std::to_string(above.parent));
+    }
+    if (above.parent == getpid()) found.push_back(program.id);
+  }
+  return found;
+}
+
+/// False when there are none.
+inline bool KillOwnPrograms(const std::string& name) {
+  const std::vector<int> programs = OwnPrograms(name);
+  for (int program : programs) kill(program, SIGKILL);
+  return !programs.empty();
+}
+
+/// As FOLDER/NAME.png. False when that does not work, true without a folder.
+inline bool KeepPicture(const std::string& folder, const std::string& name,
+                        const std::vector<uint32_t>& pixels, int width) {
+  if (folder.empty()) return true;
+  const std::string path = folder + "/" + name;
+  std::ofstream(path + ".bgra", std::ios::binary)
+      .write(reinterpret_cast<const char*>(pixels.data()),
+             static_cast<std::streamsize>(pixels.size() * sizeof pixels[0]));
+  const std::string size =
+      std::to_string(width) + "x" + std::to_string(pixels.size() / static_cast<size_t>(width));
+  return std::system(("convert -size " + size + " -depth 8 '" + path + ".bgra' -alpha off '" +
+                      path + ".png' && rm '" + path + ".bgra'")
+                         .c_str()) == 0;
+}
