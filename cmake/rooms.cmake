@@ -9,7 +9,7 @@ endfunction()
 function(orva_parts_beside program folder)
   file(MAKE_DIRECTORY ${folder})
   file(CREATE_LINK ${CMAKE_BINARY_DIR}/orva/Vandu ${folder}/Vandu SYMBOLIC)
-  add_dependencies(${program} orva_ui_engine orva-screen)
+  add_dependencies(${program} orva_ui_engine orva-screen orva-input)
 endfunction()
 
 # A room is a folder of src/: one static library of its sources, and one test program of the

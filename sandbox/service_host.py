@@ -23,6 +23,7 @@ from service.calls import Calls
 from service.control import Control
 from service.login import LoginSite
 from service.object_store import STORE
+from service.stream_store import STREAMS
 from service.tickets import TicketOffice
 from service.wire import Schemas
 
@@ -36,7 +37,7 @@ def make_site():
     control = Control(tickets, login)
     site = web.Application(middlewares=[control.watch], client_max_size=LARGEST_REQUEST)
     site.add_routes(control.routes() + Calls(Schemas(SCHEMAS), tickets).routes() + pages.routes(control.reports)
-                    + login.routes() + files.routes() + STORE.routes())
+                    + login.routes() + files.routes() + STORE.routes() + STREAMS.routes())
     return site
 
 

@@ -136,7 +136,7 @@ class Shop final : public IOrvaPlatformSideListener {
 };
 
 /// Until its input ends. A line kills it.
-int RunPlatform(uint32_t game_process) {
+int RunPlatform(uint32_t game_process, bool knows_content) {
   OrvaPlatformSide& side = OrvaPlatformSide::Instance();
   if (!StartLibrary(0) || side.Begin() != kSuccess) return 1;
   Shop shop;
@@ -146,6 +146,7 @@ int RunPlatform(uint32_t game_process) {
   info.set_orva_port(80);
   info.set_game_id(kGame);
   info.set_orva_id(kPlayer);
+  if (knows_content) ReadInstalled();
   if (side.AddGame(kGame, game_process, info.SerializeAsString()) != kSuccess) return 1;
 
   std::atomic<bool> ends = false;
@@ -166,12 +167,13 @@ int RunPlatform(uint32_t game_process) {
 // The game
 
 std::unique_ptr<Program> client, platform_program;
+bool platform_first = false;  // then it knows what is installed before a game asks
 
 void StartPlatformProgram() {
-  platform_program =
-      std::make_unique<Program>(fmt::format("--platform {} {} {}", getenv("ORVA_SCOPE"),
-                                            platform::CurrentProcessId(), place.string()),
-                                program);
+  platform_program = std::make_unique<Program>(
+      fmt::format("--platform {} {} {} {:d}", getenv("ORVA_SCOPE"), platform::CurrentProcessId(),
+                  place.string(), platform_first),
+      program);
 }
 
 OrvaDlcHelper& Dlcs() { return OrvaDlcHelper::Instance(); }
@@ -229,11 +231,13 @@ TEST_F(DlcTest, TheListComesWhenThePlatformHasOne) {
   Dlcs().Initialize(&init);
   Dlcs().AsyncCheckAllDlcsStateReady("first");
   Dlcs().AsyncCheckAllDlcsStateReady("second");
-  if (!platform_program) StartPlatformProgram();
-  OpenShop();
+  if (!platform_first) {
+    StartPlatformProgram();
+    OpenShop();
+  }
   EXPECT_THAT(Events(), ElementsAre("ready, second"));
-
-  ASSERT_EQ(Dlcs().GetDlcCount(), 2u);
+  if (platform_first) OpenShop();  // the game hears of what the store has told later
+  ASSERT_TRUE(PumpUntil([] { return Dlcs().GetDlcCount() == 2; }, OrvaFireEvents));
   OrvaDlcInfo castle;
   ASSERT_TRUE(Dlcs().GetDlcInfo(0, &castle));
   EXPECT_EQ(castle.dlc_id, kCastle);
@@ -333,7 +337,7 @@ TEST_F(DlcTest, NothingIsInstalledWhenNobodySells) {
   EXPECT_THAT(Events(), ElementsAre("installed 1001: kErrorDlcInstallFailed, walls"));
 }
 
-int RunGame(bool platform_first) {
+int RunGame() {
   std::string folder = testing::TempDir() + "orva_dlc_XXXXXX";
   place = mkdtemp(folder.data());
   Install(kCastle);
@@ -355,10 +359,11 @@ int RunGame(bool platform_first) {
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
   pelmo::program = argv[0];
-  if (argc == 5) {  // --platform SCOPE GAME_PROCESS PLACE
+  if (argc == 6) {  // --platform SCOPE GAME_PROCESS PLACE KNOWS_CONTENT
     setenv("ORVA_SCOPE", argv[2], 1);
     pelmo::place = argv[4];
-    return pelmo::RunPlatform(static_cast<uint32_t>(std::atoi(argv[3])));
+    return pelmo::RunPlatform(static_cast<uint32_t>(std::atoi(argv[3])), *argv[5] == '1');
   }
-  return pelmo::RunGame(argc > 1);
+  pelmo::platform_first = argc > 1;
+  return pelmo::RunGame();
 }

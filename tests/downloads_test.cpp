@@ -38,7 +38,8 @@ bool StartLibrary(OrvaGameID game_id) {
   return OrvaInitialize(game_id, arguments);
 }
 
-/// Any line of input kills it.
+/// Of its input, the line "forget" lets it forget the game and take it for a new one, all others
+/// kill it.
 int RunPlatform(uint32_t game_process) {
   OrvaPlatformSide& side = OrvaPlatformSide::Instance();
   if (!StartLibrary(0) || side.Begin() != kSuccess) return 1;
@@ -47,11 +48,18 @@ int RunPlatform(uint32_t game_process) {
   info.set_orva_port(0);
   info.set_game_id(kGame);
   info.set_orva_id(kPlayer);
-  if (side.AddGame(kGame, game_process, info.SerializeAsString()) != kSuccess) return 1;
+  const auto add_game = [&] { return side.AddGame(kGame, game_process, info.SerializeAsString()); };
+  if (add_game() != kSuccess) return 1;
 
   std::atomic<bool> ends = false;
   std::thread input([&] {
-    if (std::string line; std::getline(std::cin, line)) std::raise(SIGKILL);
+    for (std::string line; std::getline(std::cin, line);) {
+      if (line != "forget") std::raise(SIGKILL);
+      Async_task_mgr::Instance().PostMainThreadTask([&] {
+        side.RemoveGame(kGame, game_process);
+        add_game();
+      });
+    }
     ends = true;
   });
   while (!ends) {
@@ -194,6 +202,38 @@ TEST_F(Downloads, EndWhenTheGameWantsThatAndServeNoOtherGame) {
   EXPECT_EQ(answers_->results[0].remote_url(), Url(kSmall, "next")) << "nothing else ended";
   EXPECT_FALSE(platform::PathExists(Place("slow")));
   EXPECT_FALSE(platform::PathExists(Place("foreign")));
+}
+
+TEST_F(Downloads, EndWithTheGame) {
+  servers.SetFaults(R"([{"do": "slow", "path": "left", "speed": 100000}])");
+  Start(kLarge, "left");
+  ASSERT_TRUE(PumpUntil([] { return platform::PathExists(Place("left.part")); }));
+  platform_->Say("forget");
+  EXPECT_TRUE(PumpUntil([] { return !platform::PathExists(Place("left.part")); }));
+  EXPECT_FALSE(platform::PathExists(Place("left"))) << "nobody has waited for it";
+  EXPECT_TRUE(PumpUntil([&] { return answers_->platform_is_gone; }));
+}
+
+TEST_F(Downloads, EndWithTheServerThatHasAskedForThem) {
+  servers.SetFaults(R"([{"do": "slow", "path": "orphan", "speed": 100000}])");
+  OrvaBaseString switches;
+  ASSERT_EQ(OrvaUtils::Instance().GetLaunchAppParameters(2, &switches), kSuccess);
+  Program server("'" ORVA_SANDBOX "/dedicated_server.py' " + std::string(switches));
+  ASSERT_TRUE(PumpUntil([&] { return server.Heard("info"); }));
+  server.Say(fmt::format(
+      R"({{"cmd": "ORVA_GT_DOWNLOAD_START_REQUEST", "download_start_request": {{"game_id": {},)"
+      R"( "uuid": "orphan", "remote_url": "{}", "local_path": "{}"}}}})",
+      kGame, Url(kLarge, "orphan"), Place("orphan")));
+  server.Stop();  // it has gone before the game's next frame
+  const auto has_orphan = [&] {
+    return std::ranges::any_of(answers_->starts, [](const OrvaDownloadStartResponse& start) {
+      return start.uuid() == "orphan" && start.result() == 0;
+    });
+  };
+  ASSERT_TRUE(PumpUntil(has_orphan));
+  Start(kLarge, "later");
+  ASSERT_TRUE(PumpUntil([] { return platform::PathExists(Place("later")); }));
+  EXPECT_FALSE(platform::PathExists(Place("orphan.part"))) << "nobody waits for it";
 }
 
 /// The last test: the platform dies and comes back.

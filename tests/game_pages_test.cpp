@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -151,13 +152,19 @@ TEST_F(BrowserTest, AGameDrawsAPageThatIsUsedLikeAnyOther) {
   EXPECT_EQ(result, kSuccess);
   EXPECT_TRUE(page->AddJavascriptEventListener("buy"));
   EXPECT_TRUE(page->AddJavascriptEventListener("scrolled"));
+  EXPECT_TRUE(page->AddJavascriptEventListener("writes"));
   ASSERT_TRUE(WaitFor("page: " + shop));
   EXPECT_TRUE(PumpUntil([&] { return width_ == 640 && height_ == 480; }));
 
-  const auto changes = [&, before = pixels_] { return pixels_ != before; };
   page->SetFocus(true);
-  Click(page, 320, 235);
-  ASSERT_TRUE(PumpUntil(changes)) << "the field shows that it takes keys";
+  auto next_click = std::chrono::steady_clock::now();
+  ASSERT_TRUE(PumpUntil([&] {
+    if (std::chrono::steady_clock::now() >= next_click) {  // the field comes with the style
+      Click(page, 320, 235);
+      next_click += std::chrono::seconds(2);
+    }
+    return std::ranges::find(events_, "page: writes a name") != events_.end();
+  }));
   Type(page, 'A', 'A');
   Type(page, 0xE5, 0x5251);  // 剑
   Type(page, 0x0D, '\r');

@@ -1,8 +1,8 @@
 # Players' works, as a game has them that loads the library.
 add_executable(game_works_test works_test.cpp)
-target_link_libraries(game_works_test PRIVATE GTest::gtest ${CMAKE_DL_LIBS})
+target_link_libraries(game_works_test PRIVATE orva_http GTest::gtest ${CMAKE_DL_LIBS})
 orva_platform_test(works --set "urls.43=https://works.test/%I64u/%I64u" --library $<TARGET_FILE:orva>
-                   -- $<TARGET_FILE:game_works_test> {library} {folder})
+                   -- $<TARGET_FILE:game_works_test> {library} {folder} {web})
 
 add_executable(works_sync_test works_sync_test.cpp)
 target_link_libraries(works_sync_test PRIVATE orva_http GTest::gtest ${CMAKE_DL_LIBS})

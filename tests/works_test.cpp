@@ -1,121 +1,255 @@
-// A game whose player has works on the platform.
+// A game whose player makes works, shares them, and fetches them again.
 //
-//   works_test LIBRARY FOLDER_OF_THE_PLATFORM
+//   works_test LIBRARY FOLDER_OF_THE_PLATFORM WEB
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <filesystem>
+#include <fstream>
 #include <functional>
+#include <memory>
 #include <string>
 #include <thread>
 
+#include "http/http_client.h"
 #include "orva/load.h"
-#include "orva/query_protocol_mgr.h"
 #include "orva/space_work.h"
 
 namespace pelmo {
 namespace {
 
+namespace fs = std::filesystem;
+
 constexpr OrvaGameID kGame = 2000123;
 
-std::string library_path, platform_folder;
+std::string library_path, platform_folder, web;
 
-// Protocol buffers, as far as it takes to ask for a new work.
-
-std::string Varint(std::uint64_t value) {
-  std::string bytes;
-  for (; value >= 0x80; value >>= 7) bytes += static_cast<char>(value | 0x80);
-  return bytes + static_cast<char>(value);
-}
-std::string Field(unsigned number, std::uint64_t value) {
-  return Varint(number << 3) + Varint(value);
-}
-std::string Field(unsigned number, const std::string& bytes) {
-  return Varint(number << 3 | 2) + Varint(bytes.size()) + bytes;
+std::string ReadFile(const fs::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
 }
 
-class WorksTest : public testing::Test, public IOrvaEvent, public IOrvaCallResult {
+/// How the platform's servers misbehave from now on; see sandbox/service/control.py.
+void SetFaults(const std::string& faults) {
+  HttpClientResponse response;
+  OrvaHttpClient::Instance().PerformHttpRequest(
+      {.type = HttpClientRequest::kPost, .url = web + "/sandbox/faults", .body = faults},
+      &response);
+  ASSERT_TRUE(response.IsSuccess());
+}
+
+struct WorkRelease {
+  void operator()(IOrvaSpaceWork* work) const { work->Release(); }
+};
+using Work = std::unique_ptr<IOrvaSpaceWork, WorkRelease>;
+
+class WorksTest : public testing::Test, public IOrvaEvent {
  protected:
-  bool PumpUntil(const std::function<bool()>& done) {
+  /// One game for all tests: a process starts the library once.
+  static void SetUpTestSuite() {
+    orva_ = new OrvaLibrary(library_path.c_str());
+    ASSERT_TRUE(*orva_) << dlerror();
+    OrvaArray<OrvaBaseString> arguments;
+    arguments.PushBack("--orva_dev_mode");  // until the program is signed
+    ASSERT_TRUE(orva_->Initialize(kGame, arguments));
+    OrvaLoggedUserInfo player;
+    ASSERT_TRUE(PumpUntil([&] {
+      return orva_->PlatformFactory()->LoginHelper()->GetLoggedUserInfo(&player) == kSuccess;
+    }));
+    who_.orva_id = player.orva_id;
+    who_.game_id = kGame;
+  }
+  static void TearDownTestSuite() { orva_->Finalize(); }
+
+  WorksTest() {
+    for (std::uint32_t event : kEvents) {
+      orva_->RegisterEvent(event, this);
+    }
+  }
+  ~WorksTest() override {
+    for (std::uint32_t event : kEvents) {
+      orva_->UnregisterEvent(event, this);
+    }
+  }
+
+  static constexpr std::uint32_t kEvents[] = {kAsyncQuerySpaceWorksResult,
+                                              kAsyncUpdateMetadataResult, kSyncSpaceWorkResult};
+
+  static bool PumpUntil(const std::function<bool()>& done) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
     while (!done()) {
       if (std::chrono::steady_clock::now() > end) return false;
-      orva_.FireEvents();
+      orva_->FireEvents();
       std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
     return true;
   }
 
-  void OnOrvaEvent(std::uint32_t, EventBase* event) override {
-    list_ = static_cast<AsyncQuerySpaceWorksResult&>(*event);
+  void OnOrvaEvent(std::uint32_t event, EventBase* base) override {
+    if (event == kSyncSpaceWorkResult) {
+      sync_ = static_cast<SyncSpaceWorkResult&>(*base);
+    } else if (event == kAsyncQuerySpaceWorksResult) {
+      list_ = static_cast<AsyncQuerySpaceWorksResult&>(*base);
+    }
     ++events_;
   }
-  void OnOrvaCallResult(std::uint32_t, void* result, std::uint32_t) override {
-    EXPECT_EQ(static_cast<OrvaQueryUniversalProtoResult*>(result)->result, 0);
-    ++events_;
+  bool HasEvent() const { return events_ > seen_; }
+  bool AwaitEvent() {
+    const bool came = PumpUntil([this] { return HasEvent(); });
+    ++seen_;
+    return came;
   }
 
-  void MakeWork(OrvaID player, const std::string& name) {
-    const std::string credential = Field(1, player) + Field(2, 2) + Field(3, kGame);
-    const std::string stamp = Field(1, credential) + Field(2, Field(1, "GUID of " + name));
-    const std::string item = Field(1, 0) + Field(2, kOrvaSpaceWorkTypeScreenShot) + Field(3, name) +
-                             Field(4, player) + Field(5, kGame);
-    const std::string request = Field(1, stamp) + Field(2, item);
-    const std::uint32_t tag = orva_.Component<QueryProtocolMgr>()->QueryUniversal(
-        "UserSpaceServer.CreateSpaceWork", request.data(),
-        static_cast<std::uint32_t>(request.size()), 0);
-    orva_.Component<CallbackMgr>()->AddCallResult(kOrvaQueryUniversalProtoResult, this, tag);
-    ASSERT_TRUE(PumpUntil([this, before = events_] { return events_ > before; }));
+  static UserSpaceBaseHelper& Service() { return *orva_->Component<UserSpaceBaseHelper>(); }
+
+  /// What a synchronisation brings.
+  OrvaResult Sync(IOrvaSpaceWork& work) {
+    const OrvaResult started = work.StartSync("sync");
+    if (started != kSuccess) return started;
+    EXPECT_TRUE(AwaitEvent());
+    EXPECT_EQ(sync_.user_data, "sync");
+    EXPECT_EQ(sync_.space_work_id, work.GetSpaceWorkID());
+    return sync_.result;
   }
 
-  const OrvaLibrary orva_{library_path.c_str()};
-  int events_ = 0;
+  /// The same, of one that is cancelled when its first bytes have gone over.
+  OrvaResult Cancel(IOrvaSpaceWork& work, EnumOrvaSpaceWorkSyncState direction) {
+    EXPECT_EQ(work.StartSync("sync"), kSuccess);
+    OrvaSpaceWorkSyncProgress progress;
+    EXPECT_TRUE(PumpUntil([&] {
+      work.GetSyncProgress(&progress);
+      return progress.finished_bytes > 0 || HasEvent();
+    }));
+    EXPECT_EQ(progress.state, direction);
+    EXPECT_LT(progress.progress, 1);
+    EXPECT_EQ(work.CancelSync(), kSuccess);
+    EXPECT_TRUE(AwaitEvent());
+    return sync_.result;
+  }
+
+  /// A new one, with what is to be uploaded.
+  static Work Make(EnumOrvaSpaceWorkType type, const std::string& name,
+                   const std::string& content) {
+    const fs::path folder = platform_folder + "/" + name;
+    fs::create_directories(folder);
+    std::ofstream(folder / "file", std::ios::binary) << content;
+    Work work(Service().CreateSpaceWork(who_, type));
+    work->SetName(name);
+    SetContent(*work, "1.0", folder);
+    return work;
+  }
+  static void SetContent(IOrvaSpaceWork& work, const char* version, const fs::path& folder) {
+    work.SetVersion(version);
+    work.SetContentFromFolder(folder.string());
+  }
+
+  /// The player's works of a type, which are known from then on.
+  OrvaArray<OrvaSpaceWorkDescriptor> List(EnumOrvaSpaceWorkType type) {
+    OrvaSpaceWorkFilter filter;
+    filter.creator_ids.PushBack(who_.orva_id);
+    filter.types.PushBack(type);
+    OrvaQueryWorkFileOptions options;
+    options.with_url = true;
+    EXPECT_EQ(Service().AsyncQuerySpaceWorks(who_, filter, 0, 10, kOrvaSpaceWorkOrderByCreateTime,
+                                             options, "mine"),
+              kSuccess);
+    EXPECT_TRUE(AwaitEvent());
+    EXPECT_EQ(list_.result, kSuccess);
+    EXPECT_EQ(list_.user_data, "mine");
+    return list_.descriptors;
+  }
+
+  static inline OrvaLibrary* orva_ = nullptr;
+  static inline UserSpaceRequiredDatas who_;
+  int events_ = 0, seen_ = 0;
   AsyncQuerySpaceWorksResult list_;
+  SyncSpaceWorkResult sync_;
 };
 
-TEST_F(WorksTest, AGameListsThePlayersWorks) {
-  ASSERT_TRUE(orva_) << dlerror();
-  orva_.RegisterEvent(kAsyncQuerySpaceWorksResult, this);
-  OrvaArray<OrvaBaseString> arguments;
-  arguments.PushBack("--orva_dev_mode");  // until the program is signed
-  ASSERT_TRUE(orva_.Initialize(kGame, arguments));
-  OrvaLoggedUserInfo player;
-  ASSERT_TRUE(PumpUntil([&] {
-    return orva_.PlatformFactory()->LoginHelper()->GetLoggedUserInfo(&player) == kSuccess;
-  }));
-  MakeWork(player.orva_id, "At the lake");
+TEST_F(WorksTest, AreUploadedListedAndFetched) {
+  const Work made = Make(kOrvaSpaceWorkTypeScreenShot, "At the lake", "water");
+  const std::string picture = platform_folder + "/preview.png";
+  std::ofstream(picture) << "a small lake";
+  made->SetPreviewImage(picture);
+  made->SetDescription("In the morning");
+  made->SetMetadata("colour", "blue");
+  ASSERT_EQ(Sync(*made), kSuccess);
 
-  auto* service = orva_.Component<UserSpaceBaseHelper>();
-  ASSERT_NE(service, nullptr);
-  UserSpaceRequiredDatas who;
-  who.orva_id = player.orva_id;
-  who.game_id = kGame;
-  OrvaSpaceWorkFilter filter;
-  filter.creator_ids.PushBack(player.orva_id);
-  OrvaQueryWorkFileOptions options;
-  options.with_url = true;
-  ASSERT_EQ(service->AsyncQuerySpaceWorks(who, filter, 0, 10, kOrvaSpaceWorkOrderByCreateTime,
-                                          options, "mine"),
-            kSuccess);
-  ASSERT_TRUE(PumpUntil([this, before = events_] { return events_ > before; }));
-  EXPECT_EQ(list_.result, kSuccess);
-  EXPECT_EQ(list_.user_data, "mine");
-  ASSERT_EQ(list_.descriptors.count(), 1u);
-  const OrvaSpaceWorkDescriptor& lake = list_.descriptors[0];
-  EXPECT_EQ(lake.name, "At the lake");
-  EXPECT_EQ(lake.url, "https://works.test/2000123/" + std::to_string(lake.id));
+  const auto works = List(kOrvaSpaceWorkTypeScreenShot);
+  ASSERT_EQ(works.count(), 1u);
+  EXPECT_EQ(works[0].id, made->GetSpaceWorkID());
+  EXPECT_EQ(works[0].name, "At the lake");
+  const std::string number = std::to_string(works[0].id);
+  EXPECT_EQ(works[0].url, "https://works.test/2000123/" + number);
 
+  const Work fetched(Service().OpenSpaceWork(who_, works[0].id));
+  ASSERT_EQ(Sync(*fetched), kSuccess);
+  EXPECT_EQ(fetched->GetSpaceWorkState(), kOrvaSpaceWorkStateInstalled);
+  OrvaBaseString folder;
+  fetched->GetWorkLocalFolder(&folder);
   // The client has said where the player's things are.
-  const std::string folder = platform_folder + "/user/" + std::to_string(player.orva_id) + "/" +
-                             std::to_string(kGame) + "/user_space/" + std::to_string(lake.id) +
-                             "/formal/content/";
-  EXPECT_TRUE(PumpUntil([&] {
-    IOrvaSpaceWork* work = service->OpenSpaceWork(who, lake.id);
-    OrvaBaseString own_folder;
-    work->GetWorkLocalFolder(&own_folder);
-    work->Release();
-    return own_folder == folder;
+  EXPECT_EQ(folder,
+            platform_folder + "/user/700001/2000123/user_space/" + number + "/formal/content/");
+  EXPECT_EQ(ReadFile(folder.text() + std::string("file")), "water");
+  OrvaBaseString text;
+  fetched->GetPreviewImage(&text);
+  EXPECT_EQ(ReadFile(text.text()), "a small lake");
+
+  UpdateMetadataOptions options;
+  options.with_metadatas = true;
+  fetched->SetUpdateMetadataOptions(options);
+  ASSERT_EQ(fetched->AsyncUpdateMetadata(""), kSuccess);
+  ASSERT_TRUE(AwaitEvent());
+  fetched->GetDescription(&text);
+  EXPECT_EQ(text, "In the morning");
+  fetched->GetMetadata("colour", &text);
+  EXPECT_EQ(text, "blue");
+}
+
+TEST_F(WorksTest, CanBeCancelledInBothDirectionsAndBegunAgain) {
+  const std::string content(3 << 20, 'x');
+  const Work work = Make(kOrvaSpaceWorkTypeRefundScreenShot, "large", content);
+  SetFaults(R"([{"do": "delay", "seconds": 30, "op": "upload_slice_data", "after": 1}])");
+  EXPECT_EQ(Cancel(*work, kOrvaSpaceWorkSyncStateUploading), kErrorUserSpaceUserCancelSync);
+  SetFaults("[]");
+  SetContent(*work, "1.0", platform_folder + "/large");
+  ASSERT_EQ(Sync(*work), kSuccess);
+
+  SetFaults(R"([{"do": "slow", "speed": 100000, "path": "/content_"}])");
+  EXPECT_EQ(Cancel(*work, kOrvaSpaceWorkSyncStateDownloading), kErrorUserSpaceUserCancelSync);
+  EXPECT_EQ(work->GetSpaceWorkState(), kOrvaSpaceWorkStateNotInstalled);
+  SetFaults("[]");
+  ASSERT_EQ(Sync(*work), kSuccess);
+  OrvaBaseString folder;
+  work->GetWorkLocalFolder(&folder);
+  EXPECT_TRUE(ReadFile(folder.text() + std::string("file")) == content);
+}
+
+TEST_F(WorksTest, OfTypeModAreLeftToTheClient) {
+  const Work mod = Make(kOrvaSpaceWorkTypeMod, "mod", "rules");
+  ASSERT_EQ(Sync(*mod), kSuccess);
+  ASSERT_EQ(List(kOrvaSpaceWorkTypeMod).count(), 1u);
+  EXPECT_EQ(mod->StartSync(""), kSuccess);
+  OrvaSpaceWorkSyncProgress progress;
+  EXPECT_EQ(mod->GetSyncProgress(&progress), kSuccess);
+  EXPECT_EQ(progress.state, kOrvaSpaceWorkSyncStateIdle);
+}
+
+/// The last one: nothing begins behind it.
+TEST_F(WorksTest, EndWithTheLibrary) {
+  const Work work = Make(kOrvaSpaceWorkTypeScreenShot, "late", std::string(3 << 20, 'y'));
+  SetFaults(R"([{"do": "delay", "seconds": 60, "op": "upload_slice_data"}])");
+  ASSERT_EQ(work->StartSync(""), kSuccess);
+  OrvaSpaceWorkSyncProgress progress;
+  ASSERT_TRUE(PumpUntil([&] {
+    work->GetSyncProgress(&progress);
+    return progress.total_bytes > 0;
   }));
-  orva_.Finalize();
+  const auto before = std::chrono::steady_clock::now();
+  orva_->Finalize();
+  EXPECT_LT(std::chrono::steady_clock::now() - before, std::chrono::seconds(20));
+  EXPECT_EQ(work->StartSync(""), kFailure);
+  EXPECT_EQ(events_, 0);
 }
 
 }  // namespace
@@ -123,8 +257,9 @@ TEST_F(WorksTest, AGameListsThePlayersWorks) {
 
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
-  if (argc != 3) return 2;
+  if (argc != 4) return 2;
   pelmo::library_path = argv[1];
   pelmo::platform_folder = argv[2];
+  pelmo::web = argv[3];
   return RUN_ALL_TESTS();
 }

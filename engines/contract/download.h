@@ -35,12 +35,15 @@ struct DownloadProgress {
   std::uint32_t speed = 0;  // bytes a second
 };
 
+/// Errors from here to 19999 are those of a file, with the system's number added.
+constexpr std::uint32_t kFileErrors = 10'000;
+
 class IDownloadCallBack {
  public:
   virtual void OnDownloadTaskProgress(std::uint32_t task, std::uint32_t status,
                                       const DownloadProgress* progress) = 0;
-  /// libcurl's number (60: the server's certificate is not trusted), the HTTP status, or 10000 and
-  /// the system's number of a file's error. Never 0, nor 2000 to 2008, which are the library's.
+  /// libcurl's number (60: the server's certificate is not trusted), the HTTP status, or one of
+  /// `kFileErrors`. Never 0, nor 2000 to 2008, which are the library's.
   virtual void OnDownloadFail(std::uint32_t task, std::uint32_t error) = 0;
   virtual void OnDownloadSwitch(std::uint32_t value) = 0;
 

@@ -6,6 +6,7 @@
 #include <charconv>
 
 #include "codec/url.h"
+#include "contract/download.h"
 #include "platform/authorities.h"
 #include "platform/error.h"
 #include "platform/process.h"
@@ -15,8 +16,6 @@ namespace download {
 namespace {
 
 namespace platform = pelmo::platform;
-
-constexpr uint32_t kFileErrors = 10'000;  // above them: a system error of the file
 
 /// Those that the library trusts: it says so in its own settings. We lie in a folder beside it.
 X509_STORE* TrustedAuthorities() {
@@ -152,7 +151,7 @@ bool Transfer::OpenFile() {
 }
 
 bool Transfer::Check(bool file_operation) {
-  if (!file_operation) file_error_ = kFileErrors + platform::LastError();
+  if (!file_operation) file_error_ = Vandu::kFileErrors + platform::LastError();
   return file_operation;
 }
 

@@ -62,22 +62,38 @@ struct AsyncWriteFileResult : OrvaEvent<kAsyncWriteFileResult> {
   std::uint32_t written_length = 0;
 };
 
-/// A large file that lives in the cloud only.
+/// A large file that lives in the cloud only: written at its end, read anywhere.
+///
+///   OrvaStreamFileOption option{1, 1};
+///   IOrvaStreamFile* file = helper.OpenStreamFile("replays/1", option, &result);
+///   file->AsyncWrite(bytes, size, "part 1");  // and when the events of all writes are there:
+///   if (file->Close() == kSuccess) ...
+///   file->Release();
 class IOrvaStreamFile : public IOrvaComponent {
  public:
+  /// As the cloud knows it: "replays%5C1". Every operation takes this name too.
   virtual const OrvaBaseString& GetFilename() = 0;
+
+  // Less than 100 MiB each, one after the other. Answered by `AsyncReadStreamFileResult` and
+  // `AsyncWriteStreamFileResult`.
   virtual OrvaResult AsyncRead(std::int32_t offset, std::uint32_t size,
                                const OrvaBaseString& user_data) = 0;
   virtual OrvaResult AsyncWrite(const void* buffer, std::uint32_t size,
                                 const OrvaBaseString& user_data) = 0;
   virtual std::uint64_t GetSize() = 0;
+
+  /// Ends reading and writing for good. Requests that still wait are dropped: 1011014 for writes. A
+  /// file that was to replace another one lacks them then, and the other one stays. 1011014 and
+  /// 1011015 also say that a write or a read is just under way: close the file again after its
+  /// event.
   virtual OrvaResult Close() = 0;
   virtual void Cancel() = 0;
 };
 
 struct OrvaStreamFileOption {
-  std::uint32_t use_temp_object = 0;  // not 0: the file gets its name when it is closed
-  std::uint32_t open_mode = 0;        // 0 to read, 1 to write anew, 2 to append
+  /// Not 0: the file gets its name when it is closed, and a file that has it stays until then.
+  std::uint32_t use_temp_object = 0;
+  std::uint32_t open_mode = 0;  // 0 to read, 1 to write anew, 2 to append
 };
 
 struct AsyncReadStreamFileResult : OrvaEvent<kAsyncReadStreamFileResult> {

@@ -9,6 +9,7 @@ import time
 
 from methods import method
 from service.object_store import STORE
+from service.stream_store import STREAMS
 from service.tickets import PLAYER_USER
 
 OK = 0
@@ -209,7 +210,7 @@ def get_score_stats(request, caller):
 
 # ---- leave to use the object store ---------------------------------------------------------------
 
-WRITE = 2
+WRITE, ONE_REQUEST = 2, 3
 
 
 def sign(caller, number, bucket, kind):
@@ -241,9 +242,23 @@ def get_ticket(request, caller):
             **sign(caller, request["sw_id"], request["bucket_name"], request["type"])}
 
 
+def sign_stream(caller, wanted):
+    """For the files of a work that are written at their ends: one method and path, or all lists."""
+    one_request = wanted["type"] == ONE_REQUEST
+    path, what = (wanted["path"], wanted["method"]) if one_request else ("", "list")
+    folder = f"/streams/{wanted['sw_id']}"
+    return {"sign": STREAMS.sign(what, folder + path), "url": f"http://{caller.site}{folder}{path}"}
+
+
 @user_space_method("BatchGetTicket")
 def batch_get_ticket(request, caller):
     """In no order that a caller could rely on."""
+    for wanted in request["params"]:
+        work = works.get(wanted["sw_id"])
+        if not wanted["bucket_name"] and not (work and is_creator(work, caller.user)):
+            return refuse(NOT_A_CREATOR, "the player has no such work")
     return {"retcode": OK, "sign_datas": [
-        {"retcode": OK, "req_params": wanted, **sign(caller, wanted["sw_id"], wanted["bucket_name"], wanted["type"])}
+        {"retcode": OK, "req_params": wanted,
+         **(sign(caller, wanted["sw_id"], wanted["bucket_name"], wanted["type"]) if wanted["bucket_name"]
+            else sign_stream(caller, wanted))}
         for wanted in reversed(request["params"])]}

@@ -3,6 +3,8 @@
   GET  /sandbox/ticket?account=ID          the record of a new ticket: 331 bytes
   GET  /sandbox/ticket?player=ID&game=ID   the same for a game: 1,107 bytes
   GET  /sandbox/sign?names=BEGIN&for=write the signature for objects, see object_store.py; seconds=
+  GET  /sandbox/streams                    the sizes of the stream files, by their addresses
+  GET  /sandbox/expire                     lets all signatures for stream files expire
   GET  /sandbox/secrets                    the tickets, keys, logins and signatures so far, in hex: no log may tell them
   GET  /sandbox/requests                   what came in, oldest first, but for /sandbox itself
   GET  /sandbox/reports                    the quality reports
@@ -25,7 +27,7 @@ import traceback
 from aiohttp import web
 
 from methods import friends, user_space
-from service import object_store, tea
+from service import object_store, stream_store, tea
 from service.calls import encode_json
 
 
@@ -33,6 +35,13 @@ from service.calls import encode_json
 
 async def refuse(request, handler, fault):
     """Hangs up without a word."""
+    request.transport.abort()
+    return web.Response()
+
+
+async def lose(request, handler, fault):
+    """Does what is asked, and hangs up."""
+    await handler(request)
     request.transport.abort()
     return web.Response()
 
@@ -123,7 +132,8 @@ async def answer(request, handler, fault):
 
 
 FAULTS = {function.__name__: function for function in (
-    refuse, delay, cut, slow, change, status, show_header, endless, redirect, no_error_header, error, other_key, answer)}
+    refuse, lose, delay, cut, slow, change, status, show_header, endless, redirect, no_error_header, error, other_key,
+    answer)}
 
 
 # ---- the control interface -----------------------------------------------------------------------
@@ -154,7 +164,8 @@ class Control:
             return web.Response(status=409, text=f"{missing} is missing")
 
     async def tell_secrets(self, request):
-        known = self.tickets.secrets() + self.login.secrets() + object_store.STORE.secrets()
+        known = (self.tickets.secrets() + self.login.secrets() + object_store.STORE.secrets()
+                 + stream_store.STREAMS.secrets())
         return web.json_response([secret.hex() for secret in known])
 
     async def set_faults(self, request):
@@ -180,9 +191,13 @@ class Control:
     @web.middleware
     async def watch(self, request, handler):
         """Every request passes here: it is written down, and may meet a fault."""
+        try:
+            operation = await object_store.operation(request)
+        except ConnectionError:  # the client went away
+            return web.Response()
         entry = {"address": request.transport.get_extra_info("sockname")[0], "scheme": request.scheme,
                  "host": request.host, "method": request.method, "path": request.path_qs, "status": 0,
-                 "op": await object_store.operation(request)}
+                 "op": operation}
         fault = None
         if not request.path.startswith("/sandbox/"):
             self.requests.append(entry)

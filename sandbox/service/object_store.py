@@ -76,6 +76,8 @@ def read_form(request, body):
 
 async def operation(request):
     """What a request asks of the store; nothing for other requests."""
+    if request.path.startswith("/streams/"):
+        return request.query.get("op", request.method)
     if request.method != "POST" or not request.path.startswith("/objects/"):
         return None
     match = re.search(rb'(?:name="op"\r\n\r\n|"op":")(\w+)', await request.read())

@@ -176,7 +176,8 @@ bool OverlayLink::TakeRequest(uint32_t pipe_id, const GameMessage& package) {
   }
   if (!Forward(game_id, package)) {
     const GameMessage refusal = Refusal(package);
-    if (refusal.has_cmd()) NamedPipeMgr::Instance().SendToOne(pipe_id, refusal);
+    if (!refusal.has_cmd()) return false;  // the platform's program may know what to do
+    NamedPipeMgr::Instance().SendToOne(pipe_id, refusal);
   } else if (package.cmd() == ORVA_GT_CREATE_BROWSER_REQUEST) {
     Page& page = pages_[{game_id, package.create_browser_request().browser_id()}];
     if (page.pipe_id != pipe_id) page = {.pipe_id = pipe_id};

@@ -20,6 +20,7 @@
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
 #include "http/transfer_settings.h"
+#include "input/text_input.h"
 #include "link/cs_protocol_adaptor.h"
 #include "link/dedicated_server_mgr.h"
 #include "link/named_pipe_mgr.h"
@@ -169,6 +170,7 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
     OrvaBrowserHelperImpl::Instance().OnPlatformGone();
     OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
     OrvaDlcHelperImpl::Instance().OnPlatformGone();
+    OrvaIMEHelperImpl::Instance().OnPlatformGone();
   }
 
   /// Who the game is, only its platform says: not a server that the game has started.
@@ -197,6 +199,7 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
         RenewClientTickets(package.update_ticket_info().hvb_ticket(), "");
         break;
       default:
+        if (OrvaIMEHelperImpl::Instance().OnPlatformPackage(package)) break;
         OrvaDlcHelperImpl::Instance().OnPlatformPackage(package);
         OrvaBrowserHelperImpl::Instance().OnPlatformPackage(package);
         break;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "account/player.h"
+#include "api/download_link.h"
 #include "api/overlay_link.h"
 #include "api/platform_link.h"
 #include "api/storage_link.h"
@@ -98,6 +99,7 @@ class PlatformSide final : public OrvaPlatformSide,
     RecordProcesses(game_id);
     connected_.erase(process);
     NamedPipeMgr::Instance().RemovePipe(process + kFirstGamePipe);
+    EndDownloads(process + kFirstGamePipe);  // the pipe does not tell any more that it ended
   }
 
   void SetOnline(bool online) override {

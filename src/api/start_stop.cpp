@@ -13,6 +13,7 @@
 #include "core/sdk_global.h"
 #include "core/settings.h"
 #include "download/download_mgr.h"
+#include "input/ime_input.h"
 #include "orva/callback_mgr.h"
 #include "package/format.h"
 #include "platform/clock.h"
@@ -95,6 +96,7 @@ void StartServices(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factory) {
 void Pump(OrvaPlatformFactoryImpl& factory) {
   const uint64_t tick = platform::TickCount();
   platform::DispatchWindowMessages();  // a host on this system has no message loop
+  OrvaImeInput::Instance().Update();
   Async_task_mgr::Instance().RunMainThreadTasks();
   if (IsStopping()) return;  // one of them has stopped the library
   OverlayLink::Instance().Update();
@@ -107,6 +109,7 @@ void StopWindows() { GetQMFUI()->Uninitialize(); }
 
 void StopServices() {
   OrvaBrowserHelperImpl::StopIfUsed();
+  OrvaImeInput::Instance().Stop();  // the keyboard is the game's again
   DownloadMgrImpl::StopIfUsed();
   StorageHvbHelperImpl::Instance().Shutdown();  // what a save still waits for needs the workers
   OverlayLink::Instance().Stop();

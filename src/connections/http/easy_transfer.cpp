@@ -100,9 +100,11 @@ size_t OnHeader(char* data, size_t, size_t size, void* user) {
   return CatchAll("[Transfer]OnHeader", add) ? size : 0;
 }
 
-/// Comes before each request of a redirect chain, the first one too.
+/// Comes before each request: the first one, those of redirects, and what libcurl sends again.
 int OnRequest(void* user, char*, char*, int, int) {
   auto& reply = *static_cast<Reply*>(user);
+  ++reply.result->requests;
+  if (!reply.guard) return CURL_PREREQFUNC_OK;
   const char* url = "";
   curl_easy_getinfo(reply.easy, CURLINFO_EFFECTIVE_URL, &url);
   reply.is_refused = true;
@@ -180,6 +182,10 @@ void SetOptions(CURL* easy, const TransferRequest& request) {
     curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE,
                      static_cast<curl_off_t>(request.body.size()));
     curl_easy_setopt(easy, CURLOPT_POSTFIELDS, request.body.data());
+  } else if (request.method == "HEAD") {
+    curl_easy_setopt(easy, CURLOPT_NOBODY, 1L);
+  } else if (!request.method.empty()) {
+    curl_easy_setopt(easy, CURLOPT_CUSTOMREQUEST, request.method.c_str());
   }
 
   curl_easy_setopt(easy, CURLOPT_SSL_VERIFYPEER, 1L);
@@ -223,7 +229,6 @@ void SetCallbacks(Reply* reply) {
   curl_easy_setopt(reply->easy, CURLOPT_HEADERDATA, reply);
   curl_easy_setopt(reply->easy, CURLOPT_SOCKOPTFUNCTION, OnSocket);
   if (reply->file != nullptr) SetReceiver(reply->easy, reply->file);
-  if (!reply->guard) return;
   curl_easy_setopt(reply->easy, CURLOPT_PREREQFUNCTION, OnRequest);
   curl_easy_setopt(reply->easy, CURLOPT_PREREQDATA, reply);
 }

@@ -43,6 +43,7 @@ class FileReceiver {
 struct TransferRequest {
   std::string url;
   bool post = false;
+  std::string method;                // in place of GET, such as "HEAD"; without a body
   std::string_view body;             // of a POST; must stay until the transfer ends
   BodySource* source = nullptr;      // instead of `body`
   std::vector<std::string> headers;  // whole lines without their ends
@@ -84,6 +85,9 @@ struct TransferResult {
   std::string error;             // what went wrong, for the log
   bool proxy_failed = false;     // the library's proxy could not be used: the transfer went without
   bool kept_connection = false;  // went over one from before
+  /// That went out: also those of redirects, and the same one again where the server had closed a
+  /// kept connection.
+  int requests = 0;
   std::chrono::microseconds connect_time{};
   std::chrono::microseconds total_time{};
 };

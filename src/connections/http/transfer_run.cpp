@@ -83,7 +83,9 @@ TransferResult Transfer(const TransferRequest& request, std::stop_token stop) {
   TransferResult result = TransferOver(connections.get(), request, stop);
   if (WasClosedMeanwhile(result)) {
     connections.reset(curl_multi_init());
+    const int requests = result.requests;
     result = TransferOver(connections.get(), Again(request, result.total_time), stop);
+    result.requests += requests;
   }
   if (result.code == CURLE_OK && !stop.stop_requested()) pool->Keep(std::move(connections));
   return result;

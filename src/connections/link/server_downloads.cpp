@@ -12,7 +12,19 @@ using namespace ::orva::orva_game_protocol;
 
 namespace {
 
+constexpr uint32_t kNobody = 0;  // in place of a server that has gone
+
 bool IsStart(const GameMessage& request) { return request.cmd() == ORVA_GT_DOWNLOAD_START_REQUEST; }
+
+void Cancel(const OrvaDownloadStartResponse& start) {
+  GameMessage package;
+  package.set_cmd(ORVA_GT_DOWNLOAD_CANCEL_REQUEST);
+  OrvaDownloadCancelRequest& cancel = *package.mutable_download_cancel_request();
+  cancel.set_game_id(start.game_id());
+  cancel.set_uuid(start.uuid());
+  cancel.set_task_id(start.task_id());
+  NamedPipeMgr::Instance().SendToGame(CurrentGame(), package);
+}
 
 }  // namespace
 
@@ -64,6 +76,10 @@ void ServerDownloads::OnAnswer(const std::string& uuid, const GameMessage& answe
   const uint32_t channel_id = request.mapped().channel_id;
   const OrvaDownloadStartResponse& start = answer.download_start_response();
   const OrvaDownloadCancelResonse& cancel = answer.download_cancel_response();
+  if (channel_id == kNobody) {
+    if (start.has_task_id()) Cancel(start);
+    return;
+  }
   if (start.has_task_id()) tasks_[start.task_id()] = {channel_id, start};
   if (cancel.has_task_id() && cancel.result() == kSuccess) tasks_.erase(cancel.task_id());
   NamedPipeMgr::Instance().SendToOne(channel_id, answer);
@@ -76,7 +92,7 @@ void ServerDownloads::OnNotice(uint32_t task_id, const GameMessage& notice) cons
 
 void ServerDownloads::OnPlatformGone() {
   for (const auto& [uuid, request] : std::exchange(requests_, {})) {
-    Refuse(request.channel_id, request.package);
+    if (request.channel_id != kNobody) Refuse(request.channel_id, request.package);
   }
   for (const auto& [task_id, task] : std::exchange(tasks_, {})) {
     GameMessage notice;
@@ -95,17 +111,12 @@ void ServerDownloads::OnPlatformGone() {
 
 /// Its downloads end as well: the next server may want the same files.
 void ServerDownloads::OnServerGone(uint32_t channel_id) {
-  std::erase_if(requests_,
-                [&](const auto& entry) { return entry.second.channel_id == channel_id; });
+  for (auto& [uuid, request] : requests_) {
+    if (request.channel_id == channel_id) request.channel_id = kNobody;  // until the task is known
+  }
   std::erase_if(tasks_, [&](const auto& entry) {
     if (entry.second.channel_id != channel_id) return false;
-    GameMessage package;
-    package.set_cmd(ORVA_GT_DOWNLOAD_CANCEL_REQUEST);
-    OrvaDownloadCancelRequest& cancel = *package.mutable_download_cancel_request();
-    cancel.set_game_id(entry.second.start.game_id());
-    cancel.set_uuid(entry.second.start.uuid());
-    cancel.set_task_id(entry.first);
-    NamedPipeMgr::Instance().SendToGame(CurrentGame(), package);
+    Cancel(entry.second.start);
     return true;
   });
 }

@@ -101,10 +101,11 @@ Player GetPlayer() {
 }
 
 bool SetClientPlayer(const Player& player) {
-  return AllPlayers().With([&](Players& players) {
+  bool is_other = false;
+  const bool plays = AllPlayers().With([&](Players& players) {
     players.client = player;
     if (players.current.id == 0) {
-      SignIn(players, player);
+      is_other = SignIn(players, player);
     } else if (IsSame(players.current, player)) {
       SignIn(players, {.id = player.id, .game_ticket = player.game_ticket});
     } else {
@@ -112,6 +113,8 @@ bool SetClientPlayer(const Player& player) {
     }
     return true;
   });
+  if (is_other) OtherPlayerCall().Get()();
+  return plays;
 }
 
 bool RenewClientTickets(const std::string& web_ticket, const std::string& sign_ticket) {

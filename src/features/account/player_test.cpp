@@ -63,9 +63,14 @@ TEST(Player, LeavesNothingToTheNextOne) {
 }
 
 TEST(Player, OfTheClientPlaysOnlyWhileNobodyElseDoes) {
+  int other_players = 0;
+  OnOtherPlayer([&] { ++other_players; });
   Player ada = Ada();
+  EXPECT_TRUE(SetClientPlayer({}));
+  EXPECT_EQ(other_players, 0);
   EXPECT_TRUE(SetClientPlayer(ada));
   EXPECT_EQ(CurrentPlayer(), ada.id);
+  EXPECT_EQ(other_players, 1);
 
   ada.name = "another name";
   ada.game_ticket = Ticket(ada.id, 2);
@@ -85,6 +90,8 @@ TEST(Player, OfTheClientPlaysOnlyWhileNobodyElseDoes) {
   SetPlayer({.id = bo.id});
   EXPECT_EQ(Text(TextKey::kWebTicket), "Bo's") << "was kept for him";
   EXPECT_EQ(GetPlayer().sign_ticket, "Bo's sign");
+  EXPECT_EQ(other_players, 2);
+  OnOtherPlayer([] {});
 }
 
 TEST(LoginHelper, TellsWhoIsSignedIn) {

@@ -47,7 +47,8 @@ class OrvaDlcHelperImpl final : public OrvaDlcHelper {
   // In the platform's program
   /// Who plays a game.
   void SetCurrentOrvaId(OrvaGameID game_id, OrvaID player);
-  /// A game asks for its list. It gets one as soon as there is something to tell.
+  /// A game asks for its list. It gets one as soon as there is something to tell, and again when
+  /// the store has told more.
   void OnListRequest(OrvaGameID game_id);
   /// A game asks for a removal. False when none begins, and nobody tells the game.
   bool OnRemoveRequest(OrvaGameID game_id, OrvaDlcID dlc_id);
@@ -119,7 +120,7 @@ class OrvaDlcHelperImpl final : public OrvaDlcHelper {
   std::map<OrvaGameID, OrvaID> players_;
   std::set<OrvaGameID> games_to_save_;
   std::set<OrvaGameID> known_games_;    // whose list can be told
-  std::set<OrvaGameID> waiting_games_;  // for their list
+  std::set<OrvaGameID> asking_games_;   // which want to know their list
   std::set<std::string> read_folders_;  // whose file has been read
 };
 

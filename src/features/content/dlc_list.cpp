@@ -144,11 +144,9 @@ void OrvaDlcHelperImpl::SetCurrentOrvaId(OrvaGameID game_id, OrvaID player) {
 void OrvaDlcHelperImpl::OnListRequest(OrvaGameID game_id) {
   {
     ScopedCriticalSection lock(lock_);
+    asking_games_.insert(game_id);
     // An empty list would say that the game has all it can have.
-    if (!known_games_.contains(game_id)) {
-      waiting_games_.insert(game_id);
-      return;
-    }
+    if (!known_games_.contains(game_id)) return;
   }
   SyncDlcInfoToGame(game_id);
 }
@@ -170,7 +168,7 @@ void OrvaDlcHelperImpl::SetDlcInfoJson(OrvaGameID game_id, const char* json_text
   {
     ScopedCriticalSection lock(lock_);
     known_games_.insert(game_id);
-    if (waiting_games_.erase(game_id) == 0) return;
+    if (!asking_games_.contains(game_id)) return;
   }
   SyncDlcInfoToGame(game_id);
 }

@@ -13,6 +13,7 @@
 #include "core/settings.h"
 #include "platform/clock.h"
 #include "platform/error.h"
+#include "tasks/stop.h"
 #include "tasks/task.h"
 
 namespace pelmo {
@@ -30,6 +31,12 @@ bool IsCertificateFailure(uint32_t result) {
                                     CURLE_SSL_CRL_BADFILE,          CURLE_SSL_ISSUER_ERROR,
                                     CURLE_SSL_PINNEDPUBKEYNOTMATCH, CURLE_SSL_INVALIDCERTSTATUS};
   return std::ranges::find(kFailures, result) != std::end(kFailures);
+}
+
+/// The disk is the same for every server.
+bool IsFileFailure(uint32_t result) {
+  return result == CURLE_WRITE_ERROR ||
+         (result >= Vandu::kFileErrors && result < 2 * Vandu::kFileErrors);
 }
 
 bool IsFinal(uint32_t result) { return result == 0 || (result >= 2000 && result <= kNoEngine); }
@@ -91,7 +98,9 @@ uint32_t DownloadMgrImpl::Add(Download_task_desc task) {
                      platform::LastError());
   }
   std::lock_guard lock(lock_);
-  if (stopped_) return ORVA_FAIL(kNoDownloadTask, "Download_mgr::Pimpl download, it has ended");
+  if (stopped_ || IsStopping()) {
+    return ORVA_FAIL(kNoDownloadTask, "Download_mgr::Pimpl download, it has ended");
+  }
   const uint32_t task_id = task.task_id = next_task_id_++;
   queues_[task.queue_type].waiting.push_back(std::move(task));
   StartTimer();
@@ -228,7 +237,10 @@ void DownloadMgrImpl::OnEngineResult(EngineTask engine_task, uint32_t result, ui
 
 /// Files the task anew, under its number. False when that has been tried, or would not help.
 bool DownloadMgrImpl::SwitchUrlScheme(const Download_task_desc& failed, uint32_t result) {
-  if (IsFinal(result) || IsCertificateFailure(result) || failed.scheme_switched) return false;
+  if (failed.scheme_switched || IsFinal(result) || IsCertificateFailure(result) ||
+      IsFileFailure(result)) {
+    return false;
+  }
   std::string url = failed.url;
   if (!Common::ReplaceFirst(&url, "https://", "http://") &&
       !Common::ReplaceFirst(&url, "http://", "https://")) {

@@ -72,6 +72,7 @@ TEST_F(DownloadMgrTest, TriesTheOtherSchemeOnceWhereThatMayHelp) {
                 {"http://h/2", "https://h/2", 0xFFFFFFFF},
                 {"https://h/3", "", 2005},
                 {"https://h/4", "", 60},  // whoever answers is not that server
+                {"https://h/6", "", Vandu::kFileErrors + 112},  // the disk is full
                 {"h/5", "", 7}};
   for (const auto& [url, other_url, error] : kCases) {
     listener_->results.clear();

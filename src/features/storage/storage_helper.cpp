@@ -120,6 +120,8 @@ bool StorageHvbHelperImpl::IsFolderInUse() const {
 
 void StorageHvbHelperImpl::ForgetPlayer() {
   ORVA_LOG(kTrace, "[StorageHvbHelper]ForgetPlayer");
+  CancelStreamFiles();
+  ForgetTickets();
   CommonInfo::Instance().Clear(FolderKey::kCloudRootFolder);
   CommonInfo::Instance().SetLongValue(LongKey::kStorageQuota, 0);
   games_.Set({});

@@ -15,6 +15,7 @@
 #include "orva/storage.h"
 #include "storage/storage_file.h"
 #include "storage/storage_folder.h"
+#include "storage/stream_file.h"
 
 namespace pelmo {
 
@@ -61,6 +62,10 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
                                    const OrvaBaseString& user_data) override;
   OrvaResult AsyncDeleteStreamFile(const OrvaBaseString& name,
                                    const OrvaBaseString& user_data) override;
+  /// It has been cancelled: who opens its name gets another one.
+  void ForgetStreamFile(const OrvaStorageStreamFile& file);
+  /// After all that was posted before for this name, whoever has it open.
+  void PostStreamTask(const std::string& name, Task task);
 
   // cloud.cpp
   IOrvaStorage* CreateRemoteStorage() override;
@@ -108,6 +113,15 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
   GameSettings Settings(OrvaGameID game_id) const;
   void DoQueryQuota();
 
+  OrvaResult CheckStreamFiles(const char* operation);
+  std::shared_ptr<StreamPlace> CurrentStreamPlace();
+  /// With another holder. Without an option it is for an operation of ours: others do not find it.
+  OrvaStorageStreamFile* OpenStreamFile(std::string_view name, const OrvaStreamFileOption* option,
+                                        OrvaResult* result);
+  std::shared_ptr<OrvaStorageStreamFile> OpenedStreamFile(const std::string& name,
+                                                          const OrvaStreamFileOption* option);
+  void CancelStreamFiles();
+
   std::shared_ptr<OrvaStorageFile::Pimpl> OpenedFile(const OrvaBaseString& name, bool create);
   void FinishClosed(const OrvaStorageFile::Pimpl& file);
 
@@ -115,6 +129,9 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
   Guarded<std::map<OrvaGameID, GameSettings>> games_;
   Guarded<Place> place_;
   Guarded<Files> files_;  // until the last request is served
+  // By their names in the store
+  Guarded<std::map<std::string, std::shared_ptr<OrvaStorageStreamFile>>> open_stream_files_;
+  Guarded<std::map<std::string, uint32_t>> stream_queues_;
   std::atomic<bool> is_shut_down_ = false;
 };
 

@@ -1,31 +1,240 @@
-// Files that live in the cloud only. The library cannot reach them yet: all operations fail.
+// Files that live in the cloud only, by their names.
+#include "base/common.h"
 #include "base/log.h"
+#include "core/operation.h"
+#include "core/sdk_global.h"
+#include "core/unnamed_results.h"
+#include "orva/callback_mgr.h"
 #include "storage/storage_helper.h"
+#include "storage/stream_list.h"
 
 namespace pelmo {
+namespace {
+
+constexpr size_t kLongestName = 255;
+
+/// The store would take the others for its folders.
+bool IsStreamFileName(const std::string& name) {
+  return !name.empty() && name != "." && name != "..";
+}
+
+bool IsOffline(const char* operation) {
+  if (!OrvaSDKGlobal::Instance().IsPlatformOffline()) return false;
+  return ORVA_FAIL(true, "[OrvaRemoteStorage][StorageHvbHelper::{}]Failed, Offlinemode", operation);
+}
+
+/// Names neither player nor game.
+template <class Event>
+std::unique_ptr<Event> NewStreamEvent(const std::string& user_data, OrvaResult result) {
+  auto event = std::make_unique<Event>();
+  event->user_data = user_data;
+  event->result = result;
+  return event;
+}
+
+}  // namespace
+
+// ---- Open files --------------------------------------------------------------------------------
+
+/// Whether the player may use them now.
+OrvaResult StorageHvbHelperImpl::CheckStreamFiles(const char* operation) {
+  if (!IsCloudStorageEnabledForApp()) {
+    return ORVA_FAIL(kStorageOffForAppResult,
+                     "[OrvaRemoteStorage][StorageHvbHelper::{}]IsCloudStorageEnabledForApp false",
+                     operation);
+  }
+  if (!IsCloudStorageEnabledForPlayer()) {
+    return ORVA_FAIL(
+        kStorageOffForPlayerResult,
+        "[OrvaRemoteStorage][StorageHvbHelper::{}]IsCloudStorageEnabledForPlayer false", operation);
+  }
+  return kSuccess;
+}
+
+std::shared_ptr<StreamPlace> StorageHvbHelperImpl::CurrentStreamPlace() {
+  if (CurrentGame() == 0 || is_shut_down_) return nullptr;
+  NimOwner owner = NimOwner::Now(GetStorageID(CurrentGame()));
+  auto folder = Folder();
+  if (!folder || owner.player != CurrentPlayer()) return nullptr;
+  return std::make_shared<StreamPlace>(std::move(owner), std::move(folder));
+}
+
+std::shared_ptr<OrvaStorageStreamFile> StorageHvbHelperImpl::OpenedStreamFile(
+    const std::string& name, const OrvaStreamFileOption* option) {
+  using File = std::shared_ptr<OrvaStorageStreamFile>;
+  const auto find = [&](auto& files) {
+    const auto found = files.find(name);
+    return found != files.end() && found->second->AddHolder() ? found->second : File();
+  };
+  if (File file = open_stream_files_.With(find)) {
+    ORVA_LOG(kTrace,
+             "[OrvaRemoteStorage][StorageHvbHelper::OpenStreamFile]already open, Input Param1: {}, "
+             "Param2 is a Output Param",
+             name);
+    return file;
+  }
+  auto place = CurrentStreamPlace();
+  if (!place) return nullptr;
+  const File opened = OrvaStorageStreamFile::Open(
+      std::move(place), name, option != nullptr ? *option : OrvaStreamFileOption());
+  if (option != nullptr) open_stream_files_.With([&](auto& files) { files[name] = opened; });
+  return opened;
+}
+
+OrvaStorageStreamFile* StorageHvbHelperImpl::OpenStreamFile(std::string_view name,
+                                                            const OrvaStreamFileOption* option,
+                                                            OrvaResult* result) {
+  if (IsOffline("OpenStreamFile")) {
+    *result = kPlatformOfflineResult;
+    return nullptr;
+  }
+  const std::string file_name = StreamFileName(name);
+  if (file_name.size() > kLongestName) {
+    *result = kStreamNameResult;
+    return ORVA_FAIL(nullptr,
+                     "[OrvaRemoteStorage][StorageHvbHelper::OpenStreamFile]namne's length too "
+                     "long, Input Param1: {}(formatto:{}),  Param2 is a Output Param",
+                     name, file_name);
+  }
+  *result = CheckStreamFiles("OpenStreamFile");
+  if (*result != kSuccess) return nullptr;
+  const auto file = IsStreamFileName(file_name) ? OpenedStreamFile(file_name, option) : nullptr;
+  if (file) return file.get();
+  *result = kErrorOpenFileFailed;
+  return ORVA_FAIL(nullptr,
+                   "[OrvaRemoteStorage][StorageHvbHelper::OpenStreamFile]orva_file->initialize "
+                   "failed");
+}
 
 IOrvaStreamFile* StorageHvbHelperImpl::OpenStreamFile(const OrvaBaseString& name,
-                                                      const OrvaStreamFileOption&,
+                                                      const OrvaStreamFileOption& option,
                                                       OrvaResult* result) {
-  if (result != nullptr) *result = kErrorOpenFileFailed;
-  return ORVA_FAIL(nullptr, "[StorageHvbHelper]OpenStreamFile, not available, file_name={}",
-                   name.text());
+  ORVA_LOG(kTrace,
+           "[OrvaRemoteStorage][StorageHvbHelper::OpenStreamFile] Callfilename:{},"
+           "OrvaStreamFileOption,para1:{},para2:{}",
+           name.text(), option.open_mode, option.use_temp_object);
+  OrvaResult outcome;
+  IOrvaStreamFile* const file = OpenStreamFile(std::string_view(name), &option, &outcome);
+  if (result != nullptr) *result = outcome;
+  return file;
 }
 
-OrvaResult StorageHvbHelperImpl::AsyncListStreamFiles(const OrvaBaseString&,
-                                                      const OrvaListStreamFileOption&,
-                                                      const OrvaBaseString&) {
-  return ORVA_FAIL(kFailure, "[StorageHvbHelper]AsyncListStreamFiles, not available");
+void StorageHvbHelperImpl::ForgetStreamFile(const OrvaStorageStreamFile& file) {
+  std::shared_ptr<OrvaStorageStreamFile> forgotten;  // goes without the lock
+  open_stream_files_.With([&](auto& files) {
+    for (auto known = files.begin(); known != files.end(); ++known) {
+      if (known->second.get() != &file) continue;
+      forgotten = std::move(known->second);
+      files.erase(known);
+      return;
+    }
+  });
 }
 
-OrvaResult StorageHvbHelperImpl::AsyncRenameStreamFile(const OrvaBaseString&, const OrvaBaseString&,
-                                                       const OrvaBaseString&) {
-  return ORVA_FAIL(kFailure, "[StorageHvbHelper]AsyncRenameStreamFile, not available");
+void StorageHvbHelperImpl::CancelStreamFiles() {
+  for (const auto& [name, file] : open_stream_files_.Exchange({})) file->Cancel();
 }
 
-OrvaResult StorageHvbHelperImpl::AsyncDeleteStreamFile(const OrvaBaseString&,
-                                                       const OrvaBaseString&) {
-  return ORVA_FAIL(kFailure, "[StorageHvbHelper]AsyncDeleteStreamFile, not available");
+void StorageHvbHelperImpl::PostStreamTask(const std::string& name, Task task) {
+  stream_queues_.With([&](auto& queues) {
+    uint32_t& queue = queues[name];
+    queue = PostQueuedAsyncTask(queue, std::move(task));
+  });
+}
+
+// ---- Lists -------------------------------------------------------------------------------------
+
+OrvaResult StorageHvbHelperImpl::AsyncListStreamFiles(const OrvaBaseString& pattern,
+                                                      const OrvaListStreamFileOption& option,
+                                                      const OrvaBaseString& user_data) {
+  ORVA_LOG(kTrace, "[OrvaRemoteStorage][StorageHvbHelper::AsyncListStreamFiles] Call");
+  if (IsOffline("AsyncListStreamFiles")) return kPlatformOfflineResult;
+  if (const OrvaResult result = CheckStreamFiles("AsyncListStreamFiles"); result != kSuccess) {
+    return result;
+  }
+  const auto place = CurrentStreamPlace();
+  if (!place) {
+    return ORVA_FAIL(kFailure,
+                     "[OrvaRemoteStorage][StorageHvbHelper::AsyncListStreamFiles] orva id 0");
+  }
+  return PostOperation([=, pattern = std::string(pattern), user_data = std::string(user_data)] {
+    auto event = NewStreamEvent<AsyncListFileResult>(user_data, kFailure);
+    event->start_index = option.start_index;
+    event->num_files = option.num_files;
+    DoListStreamFileImpl(*place, pattern, event.get());
+    CallbackMgr::Instance().FireEvent(std::move(event));
+  });
+}
+
+// ---- Changes -----------------------------------------------------------------------------------
+
+OrvaResult StorageHvbHelperImpl::AsyncRenameStreamFile(const OrvaBaseString& name,
+                                                       const OrvaBaseString& new_name,
+                                                       const OrvaBaseString& user_data) {
+  ORVA_LOG(kTrace,
+           "[OrvaRemoteStorage][StorageHvbHelper::AsyncRenameStreamFile] Callfile_name:{}, "
+           "new_name:{}, user_data:{}",
+           name.text(), new_name.text(), user_data.text());
+  if (IsOffline("AsyncRenameStreamFile")) return kPlatformOfflineResult;
+  const std::string new_file_name = StreamFileName(new_name);
+  if (new_file_name.size() > kLongestName || !IsStreamFileName(new_file_name)) {
+    return ORVA_FAIL(kStreamNameResult,
+                     "[OrvaRemoteStorage][StorageHvbHelper::AsyncRenameStreamFile]nobody could "
+                     "open it, new_name:{}",
+                     new_name.text());
+  }
+  OrvaResult opened;
+  OrvaStorageStreamFile* const file = OpenStreamFile(std::string_view(name), nullptr, &opened);
+  if (file == nullptr) {
+    return ORVA_FAIL(kStreamRenameResult,
+                     "[OrvaRemoteStorage][StorageHvbHelper::AsyncRenameStreamFile]OpenStreamFile "
+                     "Failed,filename:{}",
+                     name.text());
+  }
+  PostStreamTask(std::string(file->GetFilename()), [=, new_name = std::string(new_name),
+                                                    user_data = std::string(user_data)] {
+    ORVA_LOG(kTrace, "[OrvaRemoteStorage][StorageHvbHelper::DoRenameImpl] Call");
+    auto event =
+        NewStreamEvent<AsyncRenameStreamFileResult>(user_data, file->AsyncRename(new_file_name));
+    event->old_filename = file->GetFilename();
+    event->new_filename = new_name;
+    if (event->result != kSuccess) {
+      ORVA_LOG(kError,
+               "[OrvaRemoteStorage][StorageHvbHelper::DoRenameImpl] rename failed,old_name:{}, "
+               "new_name:{}",
+               event->old_filename.text(), new_name);
+    }
+    CallbackMgr::Instance().FireEvent(std::move(event));
+    file->Release();
+  });
+  return kSuccess;
+}
+
+OrvaResult StorageHvbHelperImpl::AsyncDeleteStreamFile(const OrvaBaseString& name,
+                                                       const OrvaBaseString& user_data) {
+  ORVA_LOG(kTrace, "[OrvaRemoteStorage][StorageHvbHelper::AsyncDeleteStreamFile] Call");
+  if (IsOffline("AsyncDeleteStreamFile")) return kPlatformOfflineResult;
+  OrvaResult opened;
+  OrvaStorageStreamFile* const file = OpenStreamFile(std::string_view(name), nullptr, &opened);
+  if (file == nullptr) {
+    return ORVA_FAIL(kStreamDeleteResult,
+                     "[OrvaRemoteStorage][StorageHvbHelper::AsyncDeleteStreamFile]OpenStreamFile "
+                     "Failed,filename:{}",
+                     name.text());
+  }
+  PostStreamTask(std::string(file->GetFilename()), [=, this, user_data = std::string(user_data)] {
+    ORVA_LOG(kTrace, "[OrvaRemoteStorage][StorageHvbHelper::DoDeleteImpl] Call");
+    auto event = NewStreamEvent<AsyncDeleteStreamFileResult>(user_data, file->Delete());
+    event->filename = file->GetFilename();
+    if (event->result != kSuccess) {
+      ORVA_LOG(kError, "[OrvaRemoteStorage][StorageHvbHelper::DoDeleteImpl] delete failed,name:{}",
+               event->filename.text());
+    }
+    CallbackMgr::Instance().FireEvent(std::move(event));
+    ForgetStreamFile(*file);
+    file->Release();
+  });
+  return kSuccess;
 }
 
 }  // namespace pelmo

@@ -136,6 +136,17 @@ Json::Value VersionToJson(const ContentDescription& description) {
   return base_info;
 }
 
+std::string PlaceOf(std::string file_path) {
+  std::ranges::replace(file_path, '\\', '/');
+  std::string place;
+  for (std::string_view name : platform::Split(file_path, '/')) {
+    if (name.empty() || name == ".") continue;
+    if (!place.empty()) place += '/';
+    place += name;
+  }
+  return place;
+}
+
 }  // namespace
 
 void ContentDescription::AddFile(ContentFileEntry entry) {
@@ -144,7 +155,8 @@ void ContentDescription::AddFile(ContentFileEntry entry) {
   std::ranges::transform(entry.sha, entry.sha.begin(),
                          [](char c) { return platform::LowerAscii(c); });
   if (entry.file_path.size() > longest_file_path.size()) longest_file_path = entry.file_path;
-  files.insert_or_assign(entry.file_path, std::move(entry));
+  std::string place = PlaceOf(entry.file_path);
+  files.insert_or_assign(std::move(place), std::move(entry));
 }
 
 uint64_t ContentDescription::TotalFileSize() const {

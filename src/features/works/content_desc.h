@@ -17,7 +17,7 @@
 namespace pelmo {
 
 struct ContentFileEntry {
-  std::string file_path;   // below the content folder, with "/" between names
+  std::string file_path;   // below the content folder
   std::string md5;         // lower-case hex, or empty
   std::string sha;         // SHA-1, the same
   std::string local_path;  // where it was read; empty for entries of a description
@@ -26,7 +26,8 @@ struct ContentFileEntry {
   int64_t write_time = 0;  // when its digest was taken; 0 for entries of a description
 };
 
-using ContentFiles = std::map<std::string, ContentFileEntry>;  // by `file_path`
+/// By the places that the paths lead to: strangers write "/a//b", and it is "a/b" on the disk.
+using ContentFiles = std::map<std::string, ContentFileEntry>;
 
 struct ContentDescription {
   std::string root_dir;  // of this version in the cloud: "content_7/"
@@ -38,7 +39,7 @@ struct ContentDescription {
   bool is_history_version = false;
   bool not_loaded = true;
 
-  /// Replaces an entry of the same path. Digests become lower-case.
+  /// Replaces an entry of the same place. Digests become lower-case.
   void AddFile(ContentFileEntry entry);
   uint64_t TotalFileSize() const;
   /// Keeps `internal_version`.

@@ -164,6 +164,19 @@ TEST_F(Replacement, InstallsExactlyTheNewVersion) {
   EXPECT_FALSE(QuickCheckFormalContent(installed, paths_.formal));
 }
 
+TEST_F(Replacement, KeepsFilesWhosePathsAreOddlyWritten) {
+  ContentDescription description{.version = "2", .not_loaded = false};
+  for (const char* path : {"/a", "b//c", "d\\e", "./f"}) {
+    description.AddFile({.file_path = path, .sha = "1", .file_size = 1});
+  }
+  const Files files = {{"a", "1"}, {"b/c", "2"}, {"d/e", "3"}, {"f", "4"}};
+  Write(paths_.temp.content_dir, files);
+  ASSERT_TRUE(ReplaceNormally({paths_, description, description.files}));
+  EXPECT_EQ(Read(paths_.formal.content_dir), files);
+  EXPECT_TRUE(QuickCheckFormalContent(description, paths_.formal));
+  EXPECT_TRUE(HasOnlyListedFiles(description, paths_.formal));
+}
+
 TEST_F(Replacement, BringsSavesBackWhenAFileIsMissing) {
   Install(old_, "1");
   const ContentDescription description = Fetch();

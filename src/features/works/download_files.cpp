@@ -68,8 +68,9 @@ void DownloadRun::OnReceivePlatformPackage(uint32_t pipe_id, const GameMessage& 
     OnStarted(package);
   } else if (package.cmd() == ORVA_TG_DOWNLOAD_PROGRESS) {
     const OrvaDownloadProgress& progress = package.download_progress();
-    requests_.OnProgress(progress.task_id(), progress.downloaded_bytes());
-    work_->NoteProgress();
+    if (requests_.OnProgress(progress.task_id(), progress.downloaded_bytes())) {
+      work_->NoteProgress();
+    }
   } else if (package.cmd() == ORVA_TG_DOWNLOAD_RESULT) {
     OnResult(package);
   }
@@ -77,17 +78,16 @@ void DownloadRun::OnReceivePlatformPackage(uint32_t pipe_id, const GameMessage& 
 
 void DownloadRun::OnStarted(const GameMessage& package) {
   const OrvaDownloadStartResponse& answer = package.download_start_response();
-  // A refused one counts as started and failed.
-  FileRequests::State state = requests_.OnStarted(answer.uuid(), answer.task_id());
+  const bool has_started = answer.result() == 0;
+  const FileRequests::State state = requests_.OnStarted(
+      answer.uuid(), has_started ? std::optional(answer.task_id()) : std::nullopt);
   if (state == FileRequests::State::kUnknown) return;
-  if (answer.result() == 0) {
-    if (state == FileRequests::State::kAbandoned) CancelDownload(answer.task_id());
-  } else if (state != FileRequests::State::kAbandoned) {
+  if (state == FileRequests::State::kAbandoned) CancelDownload(answer.task_id());
+  if (!has_started) {
     ORVA_LOG(kError, "[SpaceWork][OnStartDownload]Start download file failed with {}",
              answer.result());
     qos_.platform_error = answer.result();
     qos_.failed_url = WithoutSign(answer.remote_url());
-    state = FileRequests::State::kFailed;
   }
   GoOn(state);
 }
@@ -122,14 +122,19 @@ void DownloadRun::GoOn(FileRequests::State state) {
   if (state == FileRequests::State::kFailed) post(&DownloadRun::Abort);
 }
 
+bool DownloadRun::StopAsking() {
+  std::lock_guard lock(step_lock_);
+  if (is_replacing_) return false;
+  return asks_no_more_ = true;
+}
+
 void DownloadRun::Abort() {
+  if (!StopAsking()) return;
   CancelTasks();
   Fail(kErrorUserSpaceDownloadError, kStepFileRequest);
 }
 
 bool DownloadRun::CancelTasks() {
-  std::lock_guard lock(step_lock_);
-  asks_no_more_ = true;
   bool all_canceled = true;
   for (uint32_t task : requests_.TakeRunningTasks()) {
     if (CancelDownload(task)) continue;

@@ -47,10 +47,7 @@ bool DownloadRun::Fail(OrvaResult result, SpaceWorkProcessErrorCode step) {
   return false;
 }
 
-bool DownloadRun::Proceeds() {
-  if (HasEnded()) return Fail(kFailure);
-  return !cancel_requested_ || Fail(kErrorUserSpaceUserCancelSync);
-}
+bool DownloadRun::Proceeds() { return !HasEnded() || Fail(kFailure); }
 
 bool DownloadRun::Refresh() {
   ORVA_LOG(kTrace, "[SpaceWork][UpdateBeforeDownload]called");
@@ -134,11 +131,7 @@ bool DownloadRun::FetchDescription(const Source& source) {
     download_desc_.internal_version = static_cast<int32_t>(work_->GetItem().version_id());
   }
 
-  // Files of the same version that a killed run has left there need not be fetched again.
-  const std::string text = DescToText(download_desc_);
-  if (Common::ReadFileToString(paths_.temp.desc_file) != text) RemoveDir(paths_.temp.folder);
-  if (!Common::CreateDirectoryRecursively(paths_.temp.folder) ||
-      !platform::ReplaceFile(paths_.temp.desc_file, text)) {
+  if (!WriteTempDescription()) {
     ORVA_LOG(kError, "[SpaceWork][DownloadDescFile]WriteFile file {} failed with {}",
              paths_.temp.desc_file, platform::LastError());
     return Fail(kErrorUserSpaceDescFileInvalid, kStepDescriptionInvalid);
@@ -146,8 +139,25 @@ bool DownloadRun::FetchDescription(const Source& source) {
   return Proceeds();
 }
 
+bool DownloadRun::WriteTempDescription() {
+  std::lock_guard lock(step_lock_);
+  if (asks_no_more_) return true;  // by now the folder may be another run's
+  // Files of the same version that a killed run has left there need not be fetched again.
+  const std::string text = DescToText(download_desc_);
+  if (Common::ReadFileToString(paths_.temp.desc_file) != text) RemoveDir(paths_.temp.folder);
+  return Common::CreateDirectoryRecursively(paths_.temp.folder) &&
+         platform::ReplaceFile(paths_.temp.desc_file, text);
+}
+
+bool DownloadRun::BeginReplacing() {
+  if (!Proceeds()) return false;
+  std::lock_guard lock(step_lock_);
+  return is_replacing_ = !asks_no_more_;
+}
+
 /// All files are there; only the description may have to follow.
 void DownloadRun::InstallDescription() {
+  if (!BeginReplacing()) return;
   if ((!is_save_ || is_history_) && !CleanInvalidFormalFiles(paths_.formal, download_desc_)) {
     Fail(kErrorUserSpaceReplaceOldFileFailed);
     return;
@@ -214,8 +224,7 @@ bool DownloadRun::RequestFiles(const Source& source) {
 
 /// On a worker, when all files are there.
 void DownloadRun::Replace() {
-  if (!Proceeds()) return;
-  is_replacing_ = true;
+  if (!BeginReplacing()) return;
   ORVA_LOG(kTrace, "[SpaceWork][CheckDownloadContent]called");
   if (!CheckLocalContent(replace_files_, paths_.temp.content_dir)) {
     ORVA_LOG(kError, "[SpaceWork][CheckDownloadContent]download file invalid");
@@ -236,20 +245,22 @@ void DownloadRun::Replace() {
 }
 
 OrvaResult DownloadRun::Cancel() {
-  if (is_save_ && !is_replacing_) cancel_requested_ = true;  // it must not replace anything now
-  if (requests_.GetRunningTasks().empty()) {
-    return cancel_requested_ ? kSuccess
-                             : ORVA_FAIL(kErrorUserSpaceNoSyncingNow,
-                                         "[SpaceWork][CancelSync]no sync working now");
+  // Saves must not change any more, however little has come.
+  const bool has_begun = is_save_ || !requests_.GetRunningTasks().empty();
+  if (!has_begun || !StopAsking()) {
+    return ORVA_FAIL(kErrorUserSpaceNoSyncingNow, "[SpaceWork][CancelSync]no sync working now");
   }
-  if (!CancelTasks()) return ORVA_FAIL(kFailure, "[SpaceWork][CancelSync]cancel failed");
+  if (!CancelTasks()) {
+    Fail(kErrorUserSpaceDownloadError, kStepFileRequest);
+    return ORVA_FAIL(kFailure, "[SpaceWork][CancelSync]cancel failed");
+  }
   InnerComplete({.result = kErrorUserSpaceUserCancelSync});
   ORVA_LOG(kTrace, "[SpaceWork][CancelSync]cancel success");
   return kSuccess;
 }
 
 void DownloadRun::Release() {
-  if (is_replacing_) return;  // it ends whole
+  if (!StopAsking()) return;
   CancelTasks();
   if (requests_.HasFinishedFiles()) {
     Fail(kErrorUserSpaceDownloadError, kStepReleased);

@@ -6,7 +6,6 @@
 // one. The run hears only the way that it has asked.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -51,6 +50,9 @@ class DownloadRun final : public SyncRun, public INamedPipeListener {
   void Replace();
 
   bool Fail(OrvaResult result, SpaceWorkProcessErrorCode step = kStepNone);
+  bool WriteTempDescription();
+  /// False when somebody has ended the run, or is about to.
+  bool BeginReplacing();
   void InstallDescription();
   bool RequestFile(const Source& source, const ContentFileEntry& entry);
 
@@ -62,8 +64,12 @@ class DownloadRun final : public SyncRun, public INamedPipeListener {
   void OnStarted(const GameMessage& package);
   void OnResult(const GameMessage& package);
   void GoOn(FileRequests::State state);
+  /// Ends the run, unless it replaces files already.
   void Abort();
-  /// Nothing is asked for any more, and nothing written. False when somebody could not be told.
+  /// Nothing is asked for any more, and nothing written. False once files are being replaced: that
+  /// ends whole.
+  bool StopAsking();
+  /// False when somebody could not be told.
   bool CancelTasks();
 
   const uint32_t pipe_;  // 0: the service of this process
@@ -74,10 +80,10 @@ class DownloadRun final : public SyncRun, public INamedPipeListener {
   ContentFiles replace_files_;  // that differ from the installed ones
   bool replace_preview_ = false;
   FileRequests requests_;
-  std::mutex step_lock_;  // held while a file is asked for
+  std::mutex
+      step_lock_;  // held while a file is asked for, and while it is settled how the run ends
   bool asks_no_more_ = false;
-  std::atomic<bool> cancel_requested_ = false;
-  std::atomic<bool> is_replacing_ = false;
+  bool is_replacing_ = false;
 };
 
 /// Works of type mod are installed by the platform's client.

@@ -18,25 +18,29 @@ void FileRequests::Add(const std::string& request) {
   waiting_.insert(request);
 }
 
-FileRequests::State FileRequests::OnStarted(const std::string& request, uint32_t task) {
+FileRequests::State FileRequests::OnStarted(const std::string& request,
+                                            std::optional<uint32_t> task) {
   std::lock_guard lock(lock_);
-  if (abandoned_.erase(request) > 0) return State::kAbandoned;
+  if (abandoned_.erase(request) > 0) return task ? State::kAbandoned : State::kUnknown;
   if (waiting_.erase(request) == 0) return State::kUnknown;
-  const auto early = early_results_.extract(task);
+  if (!task) return State::kFailed;
+  const auto early = early_results_.extract(*task);
   if (!early) {
-    running_[task] = 0;
+    running_[*task] = 0;
   } else if (!early.mapped()) {
     return State::kFailed;
   } else {
-    finished_[task] = *early.mapped();
+    finished_[*task] = *early.mapped();
   }
   return GetState();
 }
 
-void FileRequests::OnProgress(uint32_t task, uint64_t bytes) {
+bool FileRequests::OnProgress(uint32_t task, uint64_t bytes) {
   std::lock_guard lock(lock_);
   const auto found = running_.find(task);
-  if (found != running_.end()) found->second = bytes;
+  if (found == running_.end()) return false;
+  found->second = bytes;
+  return true;
 }
 
 FileRequests::State FileRequests::OnFinished(uint32_t task, std::optional<uint64_t> bytes) {

@@ -17,15 +17,17 @@ class FileRequests {
   enum class State {
     kUnknown,    // nothing that this run has asked for
     kAbandoned,  // of a run that has ended: the task is to be cancelled
-    kFailed,     // it failed before it was known
+    kFailed,     // nothing will come
     kOpen,
     kAllDone  // once, for the last of all
   };
 
   /// Before the request is sent: its answer may come at once.
   void Add(const std::string& request);
-  State OnStarted(const std::string& request, uint32_t task);
-  void OnProgress(uint32_t task, uint64_t bytes);
+  /// Without a task when it was refused.
+  State OnStarted(const std::string& request, std::optional<uint32_t> task);
+  /// False when the task is somebody else's.
+  bool OnProgress(uint32_t task, uint64_t bytes);
   /// Without bytes when it has failed.
   State OnFinished(uint32_t task, std::optional<uint64_t> bytes);
   /// No more will be asked for. `kAllDone` when nothing is open.

@@ -2,10 +2,21 @@
 
 #include <utility>
 
+#include "base/common.h"
 #include "base/log.h"
+#include "core/common_info.h"
 #include "platform/clock.h"
 
 namespace pelmo {
+namespace {
+
+std::string ProgramFolder() {
+  std::string folder;
+  Common::GetProcessDirectory(&folder);
+  return folder;
+}
+
+}  // namespace
 
 SpaceWork* SpaceWork::Make(const SpaceWorkInitParams& params) {
   auto work = std::make_shared<SpaceWork>(params);
@@ -18,8 +29,7 @@ SpaceWork* SpaceWork::Make(const SpaceWorkInitParams& params) {
 SpaceWork::SpaceWork(const SpaceWorkInitParams& params)
     : orva_id_(params.orva_id),
       game_id_(params.game_id),
-      user_data_path_(params.user_data_path.empty() ? DefaultUserDataPath()
-                                                    : params.user_data_path),
+      user_data_path_(params.user_data_path),
       preview_url_suffix_(params.preview_url_suffix),
       type_(params.type),
       last_progress_tick_(static_cast<uint32_t>(platform::TickCount())) {
@@ -40,8 +50,13 @@ void SpaceWork::Close() { EndSync(); }
 }
 
 WorkPaths SpaceWork::GetPaths() const {
-  WorkPaths paths =
-      GenerateLocalPath(user_data_path_, space_work_id_.Get(), fixed_content_dir_.Get());
+  // Settled once the platform has named it: the next player has another one.
+  const std::string user_data_path = user_data_path_.With([](std::string& path) {
+    if (path.empty()) path = CommonInfo::Instance().GetWStringValue(FolderKey::kUserDataFolder);
+    return path;
+  });
+  WorkPaths paths = GenerateLocalPath(user_data_path.empty() ? ProgramFolder() : user_data_path,
+                                      space_work_id_.Get(), fixed_content_dir_.Get());
   GeneratePreviewLocalPath(GetItem().preview_url(), &paths);
   return paths;
 }

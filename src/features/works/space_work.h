@@ -158,7 +158,7 @@ class SpaceWork final : public IOrvaSpaceWork, public std::enable_shared_from_th
   /// was chosen for its content.
   WorkPaths GetPaths() const;
   /// Below it lie all works of the player.
-  std::string GetWorksFolder() const { return user_data_path_ + "/user_space"; }
+  std::string GetWorksFolder() const { return user_data_path_.Get() + "/user_space"; }
 
   /// Takes in a record of the servers.
   void LoadItem(const ::orva::SpaceWorkItem& item);
@@ -198,7 +198,7 @@ class SpaceWork final : public IOrvaSpaceWork, public std::enable_shared_from_th
 
   const OrvaID orva_id_;
   const OrvaGameID game_id_;
-  const std::string user_data_path_;
+  mutable Guarded<std::string> user_data_path_;  // empty until it is known
   const std::string preview_url_suffix_;
   PublishedWorkId space_work_id_;
   std::atomic<EnumOrvaSpaceWorkType> type_;

@@ -134,7 +134,10 @@ bool UploadRun::CheckPermission() {
   const SpaceWorkItem known = work_->GetItem();
   const bool is_overtaken = work_->type() == kOrvaSpaceWorkTypeGameSave && known.has_version_id() &&
                             known.version_id() != item_.version_id();
-  if (is_overtaken || (edits_.Has(ChangeMark::kVersion) && item_.version() == edits_.version)) {
+  // The record of a new work names a version before there is one.
+  const bool is_occupied = item_.version_id() != 0 && edits_.Has(ChangeMark::kVersion) &&
+                           item_.version() == edits_.version;
+  if (is_overtaken || is_occupied) {
     ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]version exist");
     return Fail(kErrorUserSpaceVersionOccupied);
   }

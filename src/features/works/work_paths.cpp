@@ -6,7 +6,6 @@
 
 #include "base/common.h"
 #include "base/log.h"
-#include "core/common_info.h"
 
 namespace pelmo {
 namespace {
@@ -20,12 +19,6 @@ SpaceWorkLocalPaths AreaIn(const std::string& folder) {
 }
 
 }  // namespace
-
-std::string DefaultUserDataPath() {
-  std::string folder = CommonInfo::Instance().GetWStringValue(FolderKey::kUserDataFolder);
-  if (folder.empty()) Common::GetProcessDirectory(&folder);
-  return folder;
-}
 
 WorkPaths GenerateLocalPath(std::string_view user_data_path, OrvaSpaceWorkID work,
                             std::string_view fixed_content_dir) {

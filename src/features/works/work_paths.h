@@ -27,10 +27,6 @@ struct WorkPaths {
   SpaceWorkLocalPaths temp;
 };
 
-/// The folder below which works lie when the game names none: the player's own, or else the
-/// program's.
-std::string DefaultUserDataPath();
-
 /// `fixed_content_dir` takes the place of formal/content/; it may be empty. A work without a number
 /// lies nowhere.
 WorkPaths GenerateLocalPath(std::string_view user_data_path, OrvaSpaceWorkID work,

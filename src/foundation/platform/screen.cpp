@@ -1,14 +1,18 @@
 #include "platform/screen.h"
 
 #include <dlfcn.h>
+#include <xcb/res.h>
 #include <xcb/xcb.h>
 #include <xcb/xfixes.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <memory>
 #include <mutex>
 #include <string_view>
 #include <vector>
+
+#include "platform/process.h"
 
 namespace pelmo::platform {
 namespace {
@@ -44,12 +48,23 @@ using Reply = std::unique_ptr<T, Free<T>>;
   FUNCTION(xcb_reparent_window)             \
   FUNCTION(xcb_configure_window)            \
   FUNCTION(xcb_map_window)                  \
+  FUNCTION(xcb_query_tree)                  \
+  FUNCTION(xcb_query_tree_reply)            \
+  FUNCTION(xcb_query_tree_children)         \
+  FUNCTION(xcb_query_tree_children_length)  \
+  FUNCTION(xcb_get_input_focus)             \
+  FUNCTION(xcb_get_input_focus_reply)       \
   FUNCTION(xcb_generate_id)
 #define XFIXES_FUNCTIONS(FUNCTION)            \
   FUNCTION(xcb_xfixes_query_version)          \
   FUNCTION(xcb_xfixes_query_version_reply)    \
   FUNCTION(xcb_xfixes_create_pointer_barrier) \
   FUNCTION(xcb_xfixes_delete_pointer_barrier)
+#define RES_FUNCTIONS(FUNCTION)                   \
+  FUNCTION(xcb_res_query_client_ids)              \
+  FUNCTION(xcb_res_query_client_ids_reply)        \
+  FUNCTION(xcb_res_query_client_ids_ids_iterator) \
+  FUNCTION(xcb_res_client_id_value_value)
 
 class Display {
  public:
@@ -62,11 +77,28 @@ class Display {
 #define FUNCTION(name) decltype(&::name) name = nullptr;
   XCB_FUNCTIONS(FUNCTION)
   XFIXES_FUNCTIONS(FUNCTION)
+  RES_FUNCTIONS(FUNCTION)
 #undef FUNCTION
 
   xcb_connection_t* connection() const { return connection_; }
   xcb_window_t root() const { return root_; }
   bool has_barriers() const { return has_barriers_; }
+
+  /// 0 when it cannot be known.
+  uint32_t ProcessOf(xcb_window_t window) const {
+    if (!knows_processes_) return 0;
+    const xcb_res_client_id_spec_t question = {window, XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID};
+    const Reply<xcb_res_query_client_ids_reply_t> reply(xcb_res_query_client_ids_reply(
+        connection_, xcb_res_query_client_ids(connection_, 1, &question), nullptr));
+    if (!reply || reply->num_ids == 0) return 0;
+    const auto ids = xcb_res_query_client_ids_ids_iterator(reply.get());
+    return ids.data->length >= 4 ? *xcb_res_client_id_value_value(ids.data) : 0;
+  }
+
+  Reply<xcb_query_tree_reply_t> Tree(xcb_window_t window) const {
+    return Reply<xcb_query_tree_reply_t>(
+        xcb_query_tree_reply(connection_, xcb_query_tree(connection_, window), nullptr));
+  }
 
   /// 32-bit values of a property; none where it is missing.
   std::vector<uint32_t> Values(xcb_window_t window, std::string_view property) const {
@@ -104,15 +136,51 @@ class Display {
     const Reply<xcb_xfixes_query_version_reply_t> version(xcb_xfixes_query_version_reply(
         connection_, xcb_xfixes_query_version(connection_, 5, 0), nullptr));
     has_barriers_ = version && version->major_version >= 5;
+    LoadProcesses();
+  }
+
+  void LoadProcesses() {
+    void* res = dlopen("libxcb-res.so.0", RTLD_NOW | RTLD_LOCAL);
+    if (res == nullptr) return;
+#define FUNCTION(name) \
+  if ((name = reinterpret_cast<decltype(name)>(dlsym(res, #name))) == nullptr) return;
+    RES_FUNCTIONS(FUNCTION)
+#undef FUNCTION
+    knows_processes_ = true;
   }
 
   xcb_connection_t* connection_ = nullptr;
   xcb_window_t root_ = 0;
   bool has_barriers_ = false;
+  bool knows_processes_ = false;
 };
 
 xcb_window_t ToWindow(uint64_t window) {
   return window <= UINT32_MAX ? static_cast<xcb_window_t>(window) : 0;
+}
+
+bool IsVisible(const Display& x, xcb_window_t window) {
+  const Reply<xcb_get_window_attributes_reply_t> reply(x.xcb_get_window_attributes_reply(
+      x.connection(), x.xcb_get_window_attributes(x.connection(), window), nullptr));
+  return reply && reply->map_state == XCB_MAP_STATE_VIEWABLE;
+}
+
+/// Window managers put a frame or two around a window.
+void AddOwnWindows(const Display& x, xcb_window_t parent, int depth,
+                   std::vector<OwnWindow>* windows) {
+  const auto tree = x.Tree(parent);
+  if (!tree) return;
+  const xcb_window_t* children = x.xcb_query_tree_children(tree.get());
+  for (int i = 0; i < x.xcb_query_tree_children_length(tree.get()); ++i) {
+    if (!IsVisible(x, children[i])) continue;
+    if (x.ProcessOf(children[i]) != CurrentProcessId()) {
+      if (depth > 0) AddOwnWindows(x, children[i], depth - 1, windows);
+      continue;
+    }
+    const Reply<xcb_get_geometry_reply_t> size(x.xcb_get_geometry_reply(
+        x.connection(), x.xcb_get_geometry(x.connection(), children[i]), nullptr));
+    if (size) windows->push_back({children[i], size->width, size->height});
+  }
 }
 
 std::mutex& BarrierLock() {
@@ -134,6 +202,30 @@ bool IsScreenWindow(uint64_t window) {
       x->connection(), x->xcb_get_window_attributes(x->connection(), ToWindow(window)), &error));
   std::free(error);
   return reply != nullptr;
+}
+
+std::vector<OwnWindow> OwnWindows() {
+  constexpr int kFrames = 3;
+  const Display* x = Display::Get();
+  std::vector<OwnWindow> windows;
+  if (x != nullptr) AddOwnWindows(*x, x->root(), kFrames, &windows);
+  return windows;
+}
+
+uint64_t ForegroundWindow() {
+  const Display* x = Display::Get();
+  if (x == nullptr) return 0;
+  const Reply<xcb_get_input_focus_reply_t> reply(x->xcb_get_input_focus_reply(
+      x->connection(), x->xcb_get_input_focus(x->connection()), nullptr));
+  if (!reply || reply->focus <= XCB_INPUT_FOCUS_POINTER_ROOT) return 0;
+  const std::vector<OwnWindow> own = OwnWindows();
+  for (xcb_window_t window = reply->focus; window != 0;) {
+    const auto is_it = [window](const OwnWindow& candidate) { return candidate.number == window; };
+    if (std::any_of(own.begin(), own.end(), is_it)) return window;
+    const auto tree = x->Tree(window);
+    window = tree ? tree->parent : 0;
+  }
+  return reply->focus;
 }
 
 bool PutIntoWindow(uint64_t window, uint64_t parent, const ScreenArea& area) {

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 namespace pelmo::platform {
 
@@ -15,6 +16,17 @@ struct ScreenArea {
 
 /// Whether the number is a window now, whoever made it.
 bool IsScreenWindow(uint64_t window);
+
+struct OwnWindow {
+  uint64_t number = 0;
+  uint32_t width = 0, height = 0;
+};
+
+/// The windows of this process that can be seen, without those inside them.
+std::vector<OwnWindow> OwnWindows();
+
+/// Of these the one that has the keyboard, else another process's window, or 0.
+uint64_t ForegroundWindow();
 
 /// Makes `window` a part of `parent`, above its siblings, and shows it there.
 bool PutIntoWindow(uint64_t window, uint64_t parent, const ScreenArea& area);

@@ -1,0 +1,37 @@
+// Keys of a window of another process.
+#pragma once
+
+#include <X11/Xlib.h>
+
+#include <bitset>
+#include <string>
+
+#include "method.h"
+
+namespace input {
+
+class Keys {
+ public:
+  /// `display` is there for as long as the process.
+  explicit Keys(Display* display);
+
+  void Capture(Window window);
+  void Release();
+  void Select(const std::string& engine) { method_.Select(engine); }
+  /// Handles what the X server has sent.
+  void Dispatch();
+
+ private:
+  void Update();
+  void UpdateFocus();
+  void OnKey(const XKeyEvent& event);
+  void Answer(unsigned code, bool is_press, bool is_taken, Time time);
+
+  Display* const display_;
+  Window window_ = 0;
+  bool grabs_ = false;
+  std::bitset<256> taken_;  // keys that are down, and that the game does not know of
+  Method method_;           // the last one: it calls back at once
+};
+
+}  // namespace input

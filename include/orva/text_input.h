@@ -1,0 +1,112 @@
+// Text with an input method, for Chinese above all: what the player composes, and what he has
+// written.
+//
+//   OrvaIMEHelper& input = OrvaIMEHelper::Instance();
+//   input.EnableMultiLanguagesInput(true, {});  // the game's window is shown and has the keyboard
+//
+// From then on the input method sees the keys of that window first. Those that it takes do not
+// reach the game; they come back as `kOrvaIMEHelperTextInputCompositionState` and, once the text is
+// written, `kOrvaIMEHelperTextInputSelectedResult`. All others come as ever. The window gets focus
+// events of the kinds NotifyGrab and NotifyUngrab with each key: pass over them.
+//
+// The window must be an X11 window. All calls are made on the thread that calls `OrvaFireEvents`.
+// None waits, and each answers `kSuccess` or `kFailure`.
+#pragma once
+
+#include <cstdint>
+
+#include "orva/base_string.h"
+#include "orva/event.h"
+#include "orva/export.h"
+#include "orva/result.h"
+
+namespace pelmo {
+
+/// The player has written something.
+struct OrvaIMEHelperTextInputSelectedResult : OrvaEvent<kOrvaIMEHelperTextInputSelectedResult> {
+  OrvaBaseString content;
+};
+
+/// The player is about to write something.
+struct OrvaIMEHelperTextInputCompositionState : OrvaEvent<kOrvaIMEHelperTextInputCompositionState> {
+  /// In state 2: {"candidate_list": [{"candidate_text": "你"}], "composition_text": "ni"}, with one
+  /// page of candidates, or null where there are none. Else empty.
+  OrvaBaseString composition_info;
+  std::uint32_t composition_state = 0;  // 1 begins, 2 has changed, 3 has ended
+};
+
+/// The platform's own window for a line of text.
+struct OrvaTextInputWindowOption {
+  bool show_password_input = false;
+  bool enable_multi_line_edit = false;
+  bool auto_cancel = false;
+  OrvaBaseString tips_text;
+  OrvaBaseString description;
+  OrvaBaseString content;  // stands there at first
+  bool min_window = false;
+  std::int32_t left = 0, top = 0;
+};
+
+struct OrvaWindowPosition {
+  std::int32_t x = 0, y = 0;
+};
+
+struct OrvaImeWindowOption {
+  OrvaWindowPosition position;
+  bool show_orva_ime_window = true;  // false: the game shows the candidates itself
+};
+
+class OrvaTextInputHelper {
+ public:
+  /// Asks the platform. Whether the player has closed the window again, the game sees from the
+  /// text.
+  virtual OrvaResult ShowTextInputWindow(const OrvaTextInputWindowOption& option) = 0;
+  /// What the player has written into that window the last time that he confirmed it.
+  virtual void GetTextInputContent(OrvaBaseString* content) = 0;
+  virtual OrvaResult HideTextInputWindow() = 0;
+
+  /// `kFailure` also when the platform cannot be told; the input method is there all the same.
+  virtual OrvaResult EnableMultiLanguagesInput(bool enable, const OrvaImeWindowOption& option) = 0;
+  /// Where the platform shows the candidates.
+  virtual OrvaResult SetCandidateListWindowPosition(const OrvaWindowPosition& position) = 0;
+
+ protected:
+  ~OrvaTextInputHelper() = default;
+};
+
+class OrvaIMEHelper : public OrvaTextInputHelper {
+ public:
+  ORVA_API static OrvaIMEHelper& Instance();
+
+ protected:
+  ~OrvaIMEHelper() = default;
+};
+
+struct OrvaInputLanguageInfo {
+  bool is_ime = false;  // an input method, not a plain keyboard
+  std::uint32_t language_id = 0;
+  OrvaBaseString language_name;
+  std::uint32_t language_state = 0;  // 1 while an input method is chosen
+};
+
+/// What the player can write with. The list is empty until the input method has answered, a moment
+/// after the first call here: ask again in a later frame.
+class OrvaInputLanguage {
+ public:
+  ORVA_API static OrvaInputLanguage& Instance();
+
+  /// Ends what `OrvaIMEHelper` has begun. It cannot begin by itself, as it knows no window.
+  virtual OrvaResult EnableImeInput(bool enable) = 0;
+  virtual std::uint32_t GetInputLanguageCount() = 0;
+  virtual std::uint32_t GetCurrentInputLanguage() = 0;  // 0 when there is none
+  virtual OrvaResult GetInputLanguageByIndex(std::uint32_t index, OrvaInputLanguageInfo* info) = 0;
+  virtual OrvaResult GetInputLanguageById(std::uint32_t language_id,
+                                          OrvaInputLanguageInfo* info) = 0;
+  /// Takes effect a moment later, and for the player's whole desktop.
+  virtual OrvaResult SelectInputLanguage(std::uint32_t language_id) = 0;
+
+ protected:
+  ~OrvaInputLanguage() = default;
+};
+
+}  // namespace pelmo

@@ -1,0 +1,84 @@
+// A stream file that a game has open.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "orva/storage.h"
+#include "storage/stream_place.h"
+
+namespace pelmo {
+
+/// It lives until the last of its holders has released it, and its last task has ended.
+class OrvaStorageStreamFile final : public IOrvaStreamFile,
+                                    public std::enable_shared_from_this<OrvaStorageStreamFile> {
+ public:
+  /// For its first holder.
+  static std::shared_ptr<OrvaStorageStreamFile> Open(std::shared_ptr<StreamPlace> place,
+                                                     const std::string& name,
+                                                     const OrvaStreamFileOption& option);
+  /// False when the last one has just gone.
+  bool AddHolder();
+
+  void Release() override;
+  const OrvaBaseString& GetFilename() override { return filename_; }
+  OrvaResult AsyncRead(int32_t offset, uint32_t size, const OrvaBaseString& user_data) override;
+  OrvaResult AsyncWrite(const void* buffer, uint32_t size,
+                        const OrvaBaseString& user_data) override;
+  uint64_t GetSize() override;
+  OrvaResult Close() override;
+  void Cancel() override { CancelRequests(); }
+
+  // On workers, between writes.
+  OrvaResult AsyncRename(const std::string& new_name);
+  OrvaResult Delete();
+
+ private:
+  struct Write {
+    std::unique_ptr<char[]> bytes;
+    uint32_t size = 0;
+    std::string user_data;
+  };
+
+  OrvaStorageStreamFile(std::shared_ptr<StreamPlace> place, const std::string& name,
+                        const OrvaStreamFileOption& option);
+
+  void DoWriteImpl();
+  OrvaResult WriteBytes(std::string_view bytes, uint64_t* offset);
+  void EndWrite(OrvaResult result, size_t size);
+  OrvaResult PrepareFirstWrite();
+  OrvaResult UseTempObject();
+  void DoReadImpl(int32_t offset, uint32_t size, const std::string& user_data);
+  OrvaResult CancelRequests();
+  int DeleteObjects();
+
+  /// What is written to, and read; null once nobody holds the file.
+  std::shared_ptr<OrvaNimObject> Object() const;
+
+  const std::shared_ptr<StreamPlace> place_;
+  const std::string name_;
+  const OrvaBaseString filename_;
+  const OrvaStreamFileOption option_;
+
+  mutable std::mutex lock_;                      // of all that follows
+  std::shared_ptr<OrvaStorageStreamFile> self_;  // while it has holders
+  uint32_t holders_ = 1;
+  std::shared_ptr<OrvaNimObject> object_;
+  std::deque<Write> pending_writes_;
+  uint32_t read_queue_ = 0;
+  bool is_prepared_ = false;  // for writes
+  OrvaResult write_error_ = kSuccess;
+  uint64_t size_ = 0;
+  bool is_writing_ = false;
+  bool has_written_ = false;
+  bool writes_to_temp_ = false;
+  bool lacks_writes_ = false;  // that were cancelled, or failed and did not come again
+};
+
+}  // namespace pelmo

@@ -1,0 +1,158 @@
+#include "storage/stream_place.h"
+
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "base/common.h"
+#include "base/log.h"
+#include "codec/text_number.h"
+#include "service/qos.h"
+#include "tasks/task.h"
+
+namespace pelmo {
+namespace {
+
+constexpr std::string_view kTempPrefix = "orva_streamfile_tmp_";
+
+bool IsEncoded(const std::string& name) {
+  std::string plain = name;
+  return name.find('%') != name.npos && PercentDecode(&plain) && Common::UrlEncode(plain) == name;
+}
+
+/// The file as a whole is one piece that lies elsewhere.
+bool LiesElsewhere(const StorageFileDescription& file) {
+  return file.IsStreamFile && !file.FileBlocks.empty();
+}
+
+uint64_t SizeOf(const StorageFileDescription& file) {
+  uint64_t size = 0;
+  return Common::StringToU64(file.Size, &size) ? size : 0;
+}
+
+/// Held while files get their names: two who do it at a time would be in each other's way.
+std::mutex& Naming() {
+  static auto& naming = *new std::mutex;
+  return naming;
+}
+
+}  // namespace
+
+std::string StreamFileName(std::string_view name) {
+  std::string normal = NormalizeFileName(name);
+  return IsEncoded(normal) ? normal : Common::UrlEncode(normal);
+}
+
+std::string PlainStreamFileName(const std::string& name) {
+  std::string plain = name;
+  if (!PercentDecode(&plain)) return name;
+  Common::ReplaceAll(&plain, "\\", "/");
+  return plain;
+}
+
+std::string GetTempObjectName(std::string_view name) {
+  const size_t folder_end = name.rfind('\\') + 1;  // 0 without a folder
+  return std::string(name).insert(folder_end, kTempPrefix);
+}
+
+bool IsTempObject(std::string_view name) { return name.find(kTempPrefix) != name.npos; }
+
+int DeleteIfThere(OrvaNimObject* object) {
+  uint64_t size = 0;
+  const int code = object->GetObjectSize(&size);
+  return code == kObjectOk ? object->DeleteObject() : code;
+}
+
+void StreamPlace::Report(StreamReport what, int code) const {
+  constexpr int32_t kStreamFileReport = 20824;
+  Qos::Instance().Report(
+      {.kind = kStreamFileReport,
+       .integers = {static_cast<int32_t>(what), code},
+       .texts = {std::to_string(owner_.game) + ';' + std::to_string(owner_.player)}});
+}
+
+// ---- Records -----------------------------------------------------------------------------------
+
+uint64_t StreamPlace::RecordedSize(const std::string& name) const {
+  const auto file = folder_->Find(name);
+  return file ? SizeOf(*file) : 0;
+}
+
+bool StreamPlace::RecordClosed(const std::string& name, uint64_t size, bool is_temp_object) const {
+  return folder_->Change([&](Descriptions& files) {
+    StorageFileDescription& file = files[name];
+    file = {.Size = std::to_string(size), .Modify = "0", .Filename = name, .IsStreamFile = true};
+    if (is_temp_object) {
+      file.FileBlocks = {{.EndPos = size, .Filename = GetTempObjectName(name), .Modify = true}};
+    }
+  });
+}
+
+bool StreamPlace::WaitsForItsName(const std::string& name) const {
+  const auto file = folder_->Find(name);
+  return file && LiesElsewhere(*file);
+}
+
+// ---- Names -------------------------------------------------------------------------------------
+
+int StreamPlace::FinishClose(const std::string& name) const {
+  if (!WaitsForItsName(name)) return kObjectOk;
+  const WaitsForOthers waits;
+  const std::lock_guard lock(Naming());
+  if (!WaitsForItsName(name)) return kObjectOk;
+  if (const int code = MoveTempObject(name); code != kObjectOk) return code;
+  const auto mark = [&](Descriptions& files) {
+    if (const auto file = files.find(name); file != files.end()) file->second.FileBlocks.clear();
+  };
+  // Otherwise what is written next could be taken for this file.
+  return folder_->Change(mark) ? kObjectOk : kObjectCopyFailed;
+}
+
+/// Only a whole file replaces the old one, which goes at the last moment.
+int StreamPlace::MoveTempObject(const std::string& name) const {
+  const auto written = Object(GetTempObjectName(name));
+  uint64_t size = 0;
+  int code = written->GetObjectSize(&size);
+  if (code == kObjectMissing || (code == kObjectOk && size != RecordedSize(name))) {
+    return kObjectOk;  // it has its name already
+  }
+  if (code != kObjectOk) return code;
+  code = DeleteIfThere(Object(name).get());
+  if (code != kObjectOk && code != kObjectMissing) return code;
+  code = written->CopyObject(name);
+  Report(StreamReport::kRename, code);
+  ORVA_LOG(code == kObjectOk ? kTrace : kError,
+           "[OrvaRemoteStorage][OrvaStorageStreamFile::Pimp::AsyncRename]Rename old_name:{}, "
+           "new_name:{}, error_code:{}",
+           written->GetObjectPath(), name, code);
+  return code == kObjectDeleteFailed ? int{kObjectOk} : code;  // the copy is there
+}
+
+void StreamPlace::FinishAllCloses() const {
+  const auto files = folder_->Read();
+  if (!files) return;
+  for (const auto& [name, file] : *files) {
+    if (LiesElsewhere(file)) FinishClose(name);
+  }
+}
+
+int StreamPlace::Rename(const std::string& name, const std::string& new_name) const {
+  int code = FinishClose(name);
+  if (code == kObjectOk) code = FinishClose(new_name);
+  if (code == kObjectOk) code = Object(name)->CopyObject(new_name);
+  if (code != kObjectOk) return code;
+  folder_->Change([&](Descriptions& files) {
+    auto record = files.extract(name);
+    if (record.empty()) return;
+    record.key() = record.mapped().Filename = new_name;
+    files.erase(new_name);
+    files.insert(std::move(record));
+  });
+  return kObjectOk;
+}
+
+void StreamPlace::Forget(const std::string& name) const {
+  folder_->Change([&](Descriptions& files) { files.erase(name); });
+}
+
+}  // namespace pelmo

@@ -1,0 +1,358 @@
+// A player writes Chinese in a game. The game's window knows nothing of input methods, IBus is the
+// real one, and the platform is a process of its own: this program once more.
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <csignal>
+#include <fstream>
+#include <iostream>
+#include <thread>
+
+#include "codec/json.h"
+#include "game_window.h"
+#include "input/ime_input.h"
+#include "link/link_testing.h"
+#include "link/named_pipe_mgr.h"
+#include "orva/platform.h"
+#include "orva/platform_side.h"
+#include "orva/text_input.h"
+#include "sdk/modules/orva_protocol/orva_game_message.pb.h"
+
+namespace pelmo {
+namespace {
+
+using namespace ::orva::orva_game_protocol;
+
+constexpr uint64_t kGame = 2000123, kPlayer = 700001;
+constexpr uint32_t kUsKeyboard = 0x804;
+constexpr int kAttempts = 5;  // on a busy machine the input method may be too late for a key
+
+Program* platform_program = nullptr;
+
+bool StartLibrary(OrvaGameID game_id) {
+  OrvaArray<OrvaBaseString> arguments;
+  arguments.PushBack("--orva_dev_mode");
+  return OrvaInitialize(game_id, arguments);
+}
+
+// The platform's process
+
+/// Its window for text is one that a player fills at once.
+class Platform final : public IOrvaPlatformSideListener {
+ public:
+  void OnGamePackage(OrvaGameID, uint32_t, const OrvaBaseString& bytes) override {
+    OrvaGameMessage package;
+    package.ParseFromString(std::string(bytes));
+    std::cout << package.ShortDebugString() << std::endl;
+    if (package.cmd() != ORVA_GT_SHOW_SOFT_KEYBOARD || !package.show_soft_keyboard().is_show()) {
+      return;
+    }
+    OrvaGameMessage shown;
+    shown.set_cmd(ORVA_TG_CROSS_SHOW_SOFT_KEYBOARD_RESULT);
+    shown.mutable_show_soft_keyboard_response()->set_game_id(kGame);
+    shown.mutable_show_soft_keyboard_response()->set_result(0);
+    shown.mutable_show_soft_keyboard_response()->set_wnd_handler(1);
+    Send(shown);
+  }
+
+  /// Orders: "write TEXT", "language NUMBER".
+  void Obey(const std::string& order) {
+    const std::string argument = order.substr(order.find(' ') + 1);
+    OrvaGameMessage package;
+    if (order.starts_with("write")) {
+      package.set_cmd(ORVA_TG_CROSS_SOFT_KEYBOARD_INPUT_RESULT);
+      package.mutable_soft_keyboard_input_result()->set_game_id(kGame);
+      package.mutable_soft_keyboard_input_result()->set_result(0);
+      package.mutable_soft_keyboard_input_result()->set_input_text(argument);
+    } else {
+      package.set_cmd(ORVA_TG_GAME_CHANGE_INPUT_LANGUAGE);
+      package.mutable_input_language_change()->set_game_id(kGame);
+      package.mutable_input_language_change()->set_language_id(
+          static_cast<uint32_t>(std::stoul(argument)));
+    }
+    Send(package);
+  }
+
+ private:
+  static void Send(const OrvaGameMessage& package) {
+    OrvaPlatformSide::Instance().SendToGame(kGame, package.SerializeAsString());
+  }
+};
+
+int RunPlatform(uint32_t game_process) {
+  OrvaPlatformSide& side = OrvaPlatformSide::Instance();
+  if (!StartLibrary(0) || side.Begin() != kSuccess) return 1;
+  Platform platform;
+  side.SetListener(&platform);
+  OrvaGameInitializeInfo info;
+  info.set_orva_ip("127.0.0.1");
+  info.set_orva_port(80);
+  info.set_game_id(kGame);
+  info.set_orva_id(kPlayer);
+  info.set_hvb_id(900001);
+  info.set_quota(0);
+  if (side.AddGame(kGame, game_process, info.SerializeAsString()) != kSuccess) return 1;
+
+  Guarded<std::vector<std::string>> orders;
+  std::atomic<bool> ends = false;
+  std::thread input([&] {
+    for (std::string line; std::getline(std::cin, line);) {
+      orders.With([&](auto& waiting) { waiting.push_back(line); });
+    }
+    ends = true;
+  });
+  while (!ends) {
+    for (const std::string& order : orders.Exchange({})) platform.Obey(order);
+    OrvaFireEvents();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  input.join();
+  OrvaFinalize();
+  return 0;
+}
+
+// The game
+
+void Type(const std::string& keys) { ASSERT_EQ(std::system(("xdotool " + keys).c_str()), 0); }
+
+int ChildNamed(const std::string& name) {
+  std::ifstream children(fmt::format("/proc/self/task/{}/children", getpid()));
+  for (int child; children >> child;) {
+    std::string found;
+    std::getline(std::ifstream(fmt::format("/proc/{}/comm", child)), found);
+    if (found == name) return child;
+  }
+  return 0;
+}
+
+/// Games pass over the release of a key that they have not seen pressed.
+std::string WithoutLoneReleases(const std::string& keys) {
+  std::string heard;
+  for (size_t i = 0; i + 1 < keys.size(); i += 2) {
+    const std::string press = std::string("+") + keys[i + 1];
+    if (keys[i] == '+' || heard.rfind(press) != heard.npos) heard += keys.substr(i, 2);
+  }
+  return heard;
+}
+
+class TextInput : public testing::Test, public IOrvaEvent {
+ protected:
+  TextInput() {
+    OrvaRegisterEvent(kOrvaIMEHelperTextInputSelectedResult, this);
+    OrvaRegisterEvent(kOrvaIMEHelperTextInputCompositionState, this);
+  }
+  ~TextInput() {
+    helper_.EnableMultiLanguagesInput(false, {});
+    OrvaUnregisterEvent(kOrvaIMEHelperTextInputSelectedResult, this);
+    OrvaUnregisterEvent(kOrvaIMEHelperTextInputCompositionState, this);
+  }
+
+  void SetUp() override {
+    ASSERT_TRUE(Until([this] { return window_.has_keyboard(); }));
+    ASSERT_TRUE(Until([] { return NamedPipeMgr::Instance().IsPipeAvailable(0); }));
+    ASSERT_TRUE(Until([] { return languages_.GetInputLanguageCount() > 0; }));
+  }
+
+  void OnOrvaEvent(uint32_t id, EventBase* event) override {
+    if (id == kOrvaIMEHelperTextInputSelectedResult) {
+      written_ += static_cast<OrvaIMEHelperTextInputSelectedResult*>(event)->content;
+      return;
+    }
+    const auto& change = static_cast<const OrvaIMEHelperTextInputCompositionState&>(*event);
+    states_ += std::to_string(change.composition_state);
+    if (change.composition_state == 2) ParseJsonString(change.composition_info, &composition_);
+  }
+
+  /// A game's frames.
+  template <typename Condition>
+  bool Until(Condition condition) {
+    return PumpUntil(
+        [&] {
+          window_.Pump();
+          return condition();
+        },
+        OrvaFireEvents);
+  }
+
+  uint32_t Pinyin() const {
+    OrvaInputLanguageInfo info;
+    for (uint32_t i = 0; languages_.GetInputLanguageByIndex(i, &info) == kSuccess; ++i) {
+      if (info.is_ime && std::string_view(info.language_name).find("Pinyin") != std::string::npos) {
+        return info.language_id;
+      }
+    }
+    return 0;
+  }
+
+  void Choose(uint32_t language) {
+    ASSERT_EQ(languages_.SelectInputLanguage(language), kSuccess);
+    ASSERT_TRUE(Until([&] { return languages_.GetCurrentInputLanguage() == language; }));
+  }
+
+  /// Until the input method sees the keys. Some are slow at first, and the game gets what they are
+  /// too late for.
+  void BeginToWrite() {
+    Choose(Pinyin());
+    ASSERT_EQ(helper_.EnableMultiLanguagesInput(true, {}), kSuccess);
+    while (written_.empty()) {
+      Type("key comma");
+      ASSERT_TRUE(Until([this] { return !written_.empty() || window_.keys().ends_with("-,"); }));
+      window_.TakeKeys();
+    }
+    written_.clear();
+    states_.clear();
+  }
+
+  /// Types the letters, and chooses the text from what is offered.
+  void Write(const std::string& letters, std::string_view text) {
+    Type("type --delay 50 " + letters);
+    int key = 0;
+    ASSERT_TRUE(Until([&] { return (key = KeyOf(text)) != 0; })) << JsonValueToString(composition_);
+    Type("key " + std::to_string(key));
+    ASSERT_TRUE(Until([&] { return written_.ends_with(text) && states_.ends_with('3'); }))
+        << states_;
+  }
+
+  /// 0 until all letters have come.
+  int KeyOf(std::string_view text) const {
+    if (composition_["composition_text"].asString() != text) return 0;
+    int key = 0;
+    for (const Json::Value& candidate : composition_["candidate_list"]) {
+      ++key;
+      if (candidate["candidate_text"].asString() == text) return key;
+    }
+    return 0;
+  }
+
+  static inline OrvaIMEHelper& helper_ = OrvaIMEHelper::Instance();
+  static inline OrvaInputLanguage& languages_ = OrvaInputLanguage::Instance();
+
+  GameWindow window_;
+  std::string written_, states_;
+  Json::Value composition_;
+};
+
+TEST_F(TextInput, BringsWhatAPlayerComposesAndWrites) {
+  BeginToWrite();
+  for (int attempt = 0; attempt < kAttempts; ++attempt) {
+    window_.TakeKeys();
+    states_.clear();
+    Write("nihao", "你好");
+    if (window_.keys().empty()) break;
+  }
+  EXPECT_EQ(window_.keys(), "");
+  EXPECT_TRUE(states_.starts_with("12")) << states_;
+  for (const char* command : {"ENABLE_MULTI_LANGUAGES_INPUT", "INPUT_LANGUAGE_STATE_CHANGED",
+                              "CANDIDATELIST_CHANGED", "INPUT_LANGUAGE_SELECT_RESULT"}) {
+    EXPECT_TRUE(Until([&] { return platform_program->Heard(command); })) << command;
+  }
+}
+
+TEST_F(TextInput, LosesNothingHoweverFastItComesAndHoweverSlowTheGameIs) {
+  BeginToWrite();
+  const std::string keys = "type --delay 5 ',.,.,.'";
+  Type(keys);  // without a frame
+  EXPECT_TRUE(Until([&] { return written_ == "，。，。，。"; })) << written_;
+  std::thread player([&] { Type(keys); });
+  EXPECT_TRUE(Until([&] { return written_ == "，。，。，。，。，。，。"; })) << written_;
+  player.join();
+}
+
+TEST_F(TextInput, LeavesOtherKeysToTheGamePressedAndReleased) {
+  BeginToWrite();
+  const std::pair<const char*, std::string_view> cases[] = {
+      {"key 5", "+5-5"},
+      {"keydown 5 keydown 6 keyup 5 keyup 6", "+5+6-5-6"},
+      {"keydown 5 keydown semicolon keyup 5 keyup semicolon", "+5-5"},
+      {"keydown semicolon keydown 5 keyup 5 keyup semicolon", "+5-5"},
+      {"keydown semicolon keydown backslash keyup semicolon keyup backslash", ""}};
+  for (const auto& [keys, heard] : cases) {
+    std::string all;
+    for (int attempt = 0; attempt < kAttempts && all != std::string(heard) + "+9-9"; ++attempt) {
+      Type(std::string(keys) + " key 9");
+      ASSERT_TRUE(Until([this] { return window_.keys().ends_with("+9-9"); })) << keys;
+      all = WithoutLoneReleases(window_.TakeKeys());
+    }
+    EXPECT_EQ(all, std::string(heard) + "+9-9") << keys;
+  }
+
+  Type("keydown 5 sleep 0.8 keyup 5");  // a game hears repeated keys so
+  ASSERT_TRUE(Until([this] { return window_.keys().ends_with("-5"); }));
+  EXPECT_THAT(window_.TakeKeys(), ::testing::MatchesRegex("(\\+5-5)+"));
+
+  Choose(kUsKeyboard);
+  Type("key a");
+  EXPECT_TRUE(Until([this] { return window_.keys() == "+a-a"; })) << window_.keys();
+}
+
+TEST_F(TextInput, SurvivesTheProgramThatWatchesTheKeys) {
+  BeginToWrite();
+  Type("type --delay 50 ni");
+  ASSERT_TRUE(Until([this] { return states_.starts_with("12"); }));
+  const int program = ChildNamed("orva-input");
+  ASSERT_GT(program, 0);
+  kill(program, SIGKILL);
+  ASSERT_TRUE(Until([this] { return states_.ends_with('3'); }));
+  ASSERT_TRUE(Until([] { return languages_.GetCurrentInputLanguage() != 0; })) << "it runs again";
+  states_.clear();
+  Write("nihao", "你好");
+}
+
+TEST_F(TextInput, EndsWithTheWindowAndBeginsWithTheNextOne) {
+  {
+    GameWindow first;
+    ASSERT_TRUE(PumpUntil([&] {
+      first.Pump();
+      return first.has_keyboard();
+    }));
+    ASSERT_EQ(helper_.EnableMultiLanguagesInput(true, {}), kSuccess);
+  }
+  ASSERT_TRUE(Until([] { return !OrvaImeInput::Instance().is_enabled(); }));
+  Choose(Pinyin());
+  window_.TakeKeyboard();
+  ASSERT_EQ(helper_.EnableMultiLanguagesInput(true, {}), kSuccess);
+  Write("nihao", "你好");
+}
+
+TEST_F(TextInput, AsksThePlatformForAWindowAndTakesWhatStandsInIt) {
+  ASSERT_EQ(helper_.ShowTextInputWindow({.content = "Grüße"}), kSuccess);
+  ASSERT_TRUE(Until([] { return platform_program->Heard("original_text"); }));
+  EXPECT_TRUE(Until([this] { return helper_.EnableMultiLanguagesInput(false, {}) != kSuccess; }))
+      << "it is shown, and needs the input method";
+  platform_program->Say("write 你好");
+  OrvaBaseString content;
+  EXPECT_TRUE(Until([&] {
+    helper_.GetTextInputContent(&content);
+    return content == "你好";
+  }));
+  EXPECT_EQ(helper_.EnableMultiLanguagesInput(false, {}), kSuccess);
+}
+
+TEST_F(TextInput, ChangesTheLanguageWhenThePlatformAsksForIt) {
+  for (const uint32_t language : {Pinyin(), kUsKeyboard}) {
+    platform_program->Say("language " + std::to_string(language));
+    EXPECT_TRUE(Until([&] { return languages_.GetCurrentInputLanguage() == language; }));
+  }
+  EXPECT_TRUE(Until([] { return platform_program->Heard("CHANGE_INPUT_LANGUAGE_RESPONSE"); }));
+}
+
+}  // namespace
+}  // namespace pelmo
+
+int main(int argc, char** argv) {
+  testing::InitGoogleTest(&argc, argv);
+  if (argc == 4) {  // --platform SCOPE GAME_PROCESS
+    setenv("ORVA_SCOPE", argv[2], 1);
+    return pelmo::RunPlatform(static_cast<uint32_t>(std::atoi(argv[3])));
+  }
+  const pelmo::Program client("'" ORVA_SANDBOX "/client.py' --until-input-ends --no-game-pipe");
+  pelmo::Program platform(
+      fmt::format("--platform {} {}", getenv("ORVA_SCOPE"), pelmo::platform::CurrentProcessId()),
+      argv[0]);
+  pelmo::platform_program = &platform;
+  if (!pelmo::StartLibrary(pelmo::kGame)) return 1;
+  const int result = RUN_ALL_TESTS();
+  OrvaFinalize();
+  return result;
+}

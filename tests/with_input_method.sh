@@ -1,0 +1,15 @@
+#!/bin/bash
+# Runs a program on a screen of its own, as a player who has just set up an input method.
+#
+#   with_input_method.sh PROGRAM [ARGUMENT...]
+HOME=$(mktemp -d)
+export HOME XDG_RUNTIME_DIR=$HOME
+unset XDG_CONFIG_HOME XDG_CACHE_HOME XDG_DATA_HOME IBUS_ADDRESS
+trap 'rm -rf "$HOME"' EXIT
+xvfb-run -a -s "-screen 0 1280x800x24" dbus-run-session -- bash -c '
+  ibus-daemon --panel disable > "$HOME/ibus.log" 2>&1 &
+  "$@"
+  code=$?
+  kill $!
+  wait
+  exit $code' bash "$@"
