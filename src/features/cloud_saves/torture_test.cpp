@@ -134,6 +134,9 @@ class Torture : public testing::Test {
 };
 
 TEST_F(Torture, LosesNothing) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "it does not watch the copies of a process";
+#endif
   SandboxHost::Instance();
   const char* wish = getenv("ORVA_TORTURE");  // SECONDS or SECONDS:SEED
   const int seconds = wish != nullptr ? std::atoi(wish) : 30;

@@ -218,6 +218,9 @@ void KillAndRepair(const std::function<void()>& prepare, const std::function<voi
 }
 
 TEST_F(Replacement, IsWholeAfterAnyKill) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "it does not watch the copies of a process";
+#endif
   for (const bool is_save : {false, true}) {
     int versions[2] = {};
     KillAndRepair(
