@@ -15,7 +15,7 @@ namespace {
 
 using namespace pelmo;
 
-constexpr int kFiles = 100, kFrames = 2'000'000;
+constexpr int kFiles = 1'000, kFrames = 2'000'000;
 
 void Pump() { Async_task_mgr::Instance().RunMainThreadTasks(); }
 
@@ -71,7 +71,7 @@ int main() {
   static LoopbackServer server(replies);
   PrintHead("many small files of one queue", "one each 30 ms");
   Compare(
-      "100 of 4 bytes", Unit::kPerSecond, kFiles,
+      "1,000 of 4 bytes", Unit::kPerSecond, kFiles,
       [&] { DownloadAll(fmt::format("http://127.0.0.1:{}/small", server.port()), folder); },
       [] { std::this_thread::sleep_for(kFiles * std::chrono::milliseconds(30)); }, 1);
   std::filesystem::remove_all(folder);

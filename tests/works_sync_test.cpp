@@ -268,6 +268,7 @@ TEST_F(Works, ComeWholeToAnotherMachine) {
 }
 
 /// Whoever is killed, and when: what is installed is a version that was uploaded as a whole.
+/// ORVA_ROUNDS says how often.
 TEST_F(Works, StayWholeWhenMachinesAreKilled) {
   std::mt19937 random(3);
   const auto version = [](int number) {
@@ -281,8 +282,10 @@ TEST_F(Works, StayWholeWhenMachinesAreKilled) {
   const Outcome first = Put(0, "0", version(0));
   ASSERT_EQ(first.result, 0);
   ASSERT_EQ(Get(first.work).result, 0);
+  const char* wish = getenv("ORVA_ROUNDS");
+  const int rounds = wish != nullptr ? std::atoi(wish) : 8;
   int last = 0;
-  for (int round = 1; round <= 8; ++round) {
+  for (int round = 1; round <= rounds; ++round) {
     WriteFolder(root / "content", version(round));
     const std::vector<std::string> put = {"--put", root / "ada", Number(first.work), Number(round),
                                           root / "content"};
