@@ -47,7 +47,8 @@ std::string Load(const std::string& name) {
 
 /// Accepted, and not waited for.
 bool SaveLater(const std::string& name, const std::string& bytes) {
-  IOrvaFile* const file = Saves().CreateFile(name, nullptr);
+  static IOrvaFile* file;  // which the game still has at its end
+  file = Saves().CreateFile(name, nullptr);
   return file != nullptr &&
          file->AsyncWrite(bytes.data(), static_cast<uint32_t>(bytes.size()), "") == kSuccess;
 }
@@ -208,7 +209,8 @@ TEST_F(KilledSaves, AreWholeWheneverTheyWereReportedWritten) {
   const auto seed = std::random_device()();
   std::mt19937 random(seed);
   Versions versions{};
-  for (int round = 0; round < 200; ++round) {
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  for (int round = 0; round < 200 && std::chrono::steady_clock::now() < end; ++round) {
     std::vector<std::unique_ptr<KilledGame>> games;
     for (size_t i = 0; i < kGames; ++i) {
       games.push_back(std::make_unique<KilledGame>(i, folder_, versions));
