@@ -60,7 +60,7 @@ Guarded<std::function<void(OrvaID)>>& LeavingCall() {
 bool SignIn(Players& players, const Player& player) {
   Player& current = players.current;
   const bool is_other = !IsSame(current, player);
-  if (is_other && current.id != 0) {
+  if (is_other && (current.id != 0 || current.account != 0)) {
     CommonInfo::Instance().SetLongValue(LongKey::kPlayer, 0);
     LeavingCall().Get()(player.id);
   }

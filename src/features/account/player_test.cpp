@@ -94,6 +94,17 @@ TEST(Player, OfTheClientPlaysOnlyWhileNobodyElseDoes) {
   OnOtherPlayer([] {});
 }
 
+TEST(Player, IsHisAccountOnThePlatformsSide) {
+  SetPlayer({.account = 900001});
+  int leaving = 0;
+  BeforeOtherPlayer([&](OrvaID) { ++leaving; });
+  SetPlayer({.account = 900001, .web_ticket = "web"});
+  EXPECT_EQ(leaving, 0);
+  SetPlayer({.account = 900002});
+  EXPECT_EQ(leaving, 1) << "his saves would be the next one's";
+  BeforeOtherPlayer([](OrvaID) {});
+}
+
 TEST(LoginHelper, TellsWhoIsSignedIn) {
   OrvaLoginHelperImpl helper;
   OrvaID player = 0;
