@@ -14,7 +14,6 @@
 #include "api/storage_link.h"
 #include "base/log.h"
 #include "browser/browser_helper.h"
-#include "browser/window_request.h"
 #include "content/dlc_helper.h"
 #include "core/common_info.h"
 #include "core/platform_info.h"
@@ -26,7 +25,6 @@
 #include "link/named_pipe_mgr.h"
 #include "link/pelmo_connector.h"
 #include "orva/login_account_mgr.h"
-#include "overlay/cross_mgr.h"
 #include "platform/process.h"
 #include "query/query_protocol_mgr.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
@@ -248,13 +246,6 @@ void StartPlatformLink(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factor
   static const auto& link =
       *new std::shared_ptr<GameLink>(std::make_shared<GameLink>(factory.login_helper()));
   StartStorageLink();
-  SetOverlayRoute(
-      {.is_available =
-           [](uint32_t channel) { return OrvaCrossMgr::Instance().IsChannelAvailable(channel); },
-       .send =
-           [](uint32_t channel, const GameMessage& request) {
-             return OrvaCrossMgr::Instance().ForwardPackageSendFromGame(channel, &request);
-           }});
   OnOtherPlayer([utils = factory.platform_utils()] {
     utils->OnOtherPlayer();
     OrvaDlcHelperImpl::Instance().OnOtherPlayer(CurrentPlayer());

@@ -3,31 +3,23 @@
 #include <fmt/format.h>
 
 #include <string>
-#include <utility>
 
-#include "base/guarded.h"
 #include "base/log.h"
 #include "core/sdk_global.h"
 #include "link/named_pipe_mgr.h"
+#include "overlay/cross_mgr.h"
 
 namespace pelmo {
 namespace {
 
-constexpr uint32_t kFirstOverlayChannel = 1'700'000'000;
-
-Guarded<OverlayRoute>& Overlay() {
-  static auto& route = *new Guarded<OverlayRoute>;
-  return route;
-}
-
 bool SendToOverlay(const WindowRequestTexts& texts, OrvaGameID game_id,
                    const GameMessage& request) {
-  const uint32_t channel = static_cast<uint32_t>(game_id) + kFirstOverlayChannel;
-  const OverlayRoute overlay = Overlay().Get();
-  if (!overlay.is_available || !overlay.is_available(channel)) {
+  const uint32_t channel = OverlayChannelOf(game_id);
+  OrvaCrossMgr& overlay = OrvaCrossMgr::Instance();
+  if (!overlay.IsChannelAvailable(channel)) {
     return ORVA_FAIL(false, "{}, {}[{}] is not available", texts.operation, texts.channel, channel);
   }
-  if (!overlay.send(channel, request)) {
+  if (!overlay.ForwardPackageSendFromGame(channel, &request)) {
     return ORVA_FAIL(false, "{}, send cross channel data failed", texts.operation);
   }
   ORVA_LOG(kTrace, "{}, {} for platform success", texts.operation, texts.by_platform);
@@ -50,8 +42,6 @@ bool SendToPlatform(const WindowRequestTexts& texts, OrvaGameID game_id,
 }
 
 }  // namespace
-
-void SetOverlayRoute(OverlayRoute route) { Overlay().Set(std::move(route)); }
 
 bool SendWindowRequest(const WindowRequestTexts& texts, OrvaGameID game_id,
                        const GameMessage& request) {

@@ -2,21 +2,12 @@
 // the platform's own program the overlay.
 #pragma once
 
-#include <cstdint>
-#include <functional>
 #include <string_view>
 
 #include "link/game_pipe.h"
 #include "orva/id.h"
 
 namespace pelmo {
-
-/// The way to the overlay, by the channel of a game. Without one nobody can be asked.
-struct OverlayRoute {
-  std::function<bool(uint32_t channel)> is_available;
-  std::function<bool(uint32_t channel, const GameMessage& request)> send;
-};
-void SetOverlayRoute(OverlayRoute route);
 
 /// What the log says of a request.
 struct WindowRequestTexts {

@@ -105,15 +105,6 @@ bool OrvaCrossMgr::ForwardPackageSendFromGame(uint32_t game_channel, const GameM
   return true;
 }
 
-bool OrvaCrossMgr::SendData(uint32_t game_channel, const OverlayPackage* package) {
-  if (package == nullptr) {
-    return ORVA_FAIL(false, "[OrvaCrossMgr]SendData, input param is invalid");
-  }
-  std::vector<uint32_t> processes;
-  return GetGameProcessId(game_channel - kFirstOverlayChannel, &processes) &&
-         SendToProcesses(processes, *package);
-}
-
 /// To each of them, also after a success.
 bool OrvaCrossMgr::SendToProcesses(const std::vector<uint32_t>& processes,
                                    const OverlayPackage& package) {

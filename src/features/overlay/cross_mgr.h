@@ -39,7 +39,6 @@ class OrvaCrossMgr {
   bool IsChannelAvailable(uint32_t game_channel) const;
   /// True when the request is on its way to the overlay.
   bool ForwardPackageSendFromGame(uint32_t game_channel, const GameMessage* envelope);
-  bool SendData(uint32_t game_channel, const OverlayPackage* package);
   /// Those with a channel, or all when none has one.
   bool GetGameProcessId(OrvaGameID game_id, std::vector<uint32_t>* processes) const;
 
