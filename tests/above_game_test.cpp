@@ -14,15 +14,14 @@
 #include <atomic>
 #include <cstdlib>
 #include <iostream>
-#include <mutex>
 #include <sstream>
 #include <thread>
 
-#include "base/guarded.h"
 #include "link/link_testing.h"
 #include "link/named_pipe_mgr.h"
 #include "orva/platform.h"
 #include "orva/platform_side.h"
+#include "platform_program.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 #include "service/sandbox_testing.h"
 
@@ -36,12 +35,6 @@ constexpr uint64_t kGame = 2000123, kOtherGame = 2000124, kPlayer = 700001, kAcc
 std::string program, pictures;
 std::string Folder() { return program.substr(0, program.rfind('/')); }
 SandboxSite servers;
-
-bool StartLibrary(OrvaGameID game_id) {
-  OrvaArray<OrvaBaseString> arguments;
-  arguments.PushBack("--orva_dev_mode");
-  return OrvaInitialize(game_id, arguments);
-}
 
 /// The number that stands behind `name` in what a program has said; 0 when there is none yet.
 uint32_t NumberBehind(const std::string& text, const std::string& name) {
@@ -64,26 +57,11 @@ class Platform final : public IOrvaPlatformSideListener {
                      .ticket_length = ticket.ticket_length,
                      .ticket = ticket.ticket},
                     "web-ticket", "shop-ticket");
-    Guarded<std::vector<std::string>> orders;
-    std::atomic<bool> ends = false;
-    std::thread input([&] {
-      for (std::string line; std::getline(std::cin, line);) {
-        orders.With([&](auto& waiting) { waiting.push_back(line); });
-      }
-      ends = true;
+    return RunUntilInputEnds([this](const std::string& order) {
+      Obey(order);
+      std::cout << order << std::endl;
+      return true;
     });
-    while (!ends) {
-      for (const std::string& order :
-           orders.With([](auto& waiting) { return std::exchange(waiting, {}); })) {
-        Obey(order);
-        std::cout << order << std::endl;
-      }
-      OrvaFireEvents();
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    input.join();
-    OrvaFinalize();
-    return 0;
   }
 
   void OnGamePackage(OrvaGameID, uint32_t process, const OrvaBaseString& bytes) override {

@@ -7,11 +7,8 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
-#include <chrono>
 #include <csignal>
 #include <filesystem>
-#include <iostream>
-#include <thread>
 
 #include "account/player.h"
 #include "codec/json.h"
@@ -22,6 +19,7 @@
 #include "orva/platform.h"
 #include "orva/platform_side.h"
 #include "platform/text.h"
+#include "platform_program.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 
 namespace pelmo {
@@ -36,12 +34,6 @@ constexpr OrvaDlcID kCastle = 1001, kForest = 1002, kNotForSale = 1003;
 
 std::string program;
 std::filesystem::path place;  // what the platform has installed, and its notes of that
-
-bool StartLibrary(OrvaGameID game_id) {
-  OrvaArray<OrvaBaseString> arguments;
-  arguments.PushBack("--orva_dev_mode");
-  return OrvaInitialize(game_id, arguments);
-}
 
 std::filesystem::path InstallFile() { return place / "user/dlc/InstallFile.conf"; }
 std::string Content(OrvaDlcID dlc_id) { return place / std::to_string(dlc_id); }
@@ -149,19 +141,7 @@ int RunPlatform(uint32_t game_process, bool knows_content) {
   if (knows_content) ReadInstalled();
   if (side.AddGame(kGame, game_process, info.SerializeAsString()) != kSuccess) return 1;
 
-  std::atomic<bool> ends = false;
-  std::thread input([&] {
-    std::string line;
-    if (std::getline(std::cin, line)) raise(SIGKILL);
-    ends = true;
-  });
-  while (!ends) {
-    OrvaFireEvents();
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
-  input.join();
-  OrvaFinalize();
-  return 0;
+  return RunUntilInputEnds([](const std::string&) { return raise(SIGKILL) == 0; });
 }
 
 // The game

@@ -8,9 +8,7 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
-#include <iostream>
 #include <numeric>
-#include <thread>
 
 #include "core/common_info.h"
 #include "link/link_testing.h"
@@ -18,6 +16,7 @@
 #include "orva/platform.h"
 #include "orva/platform_side.h"
 #include "orva/utils.h"
+#include "platform_program.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 #include "service/sandbox_testing.h"
 
@@ -32,12 +31,6 @@ constexpr uint32_t kLarge = 4 << 20, kSmall = 1001;
 std::string program, folder;
 SandboxSite servers;
 
-bool StartLibrary(OrvaGameID game_id) {
-  OrvaArray<OrvaBaseString> arguments;
-  arguments.PushBack("--orva_dev_mode");
-  return OrvaInitialize(game_id, arguments);
-}
-
 /// Of its input, the line "forget" lets it forget the game and take it for a new one, all others
 /// kill it.
 int RunPlatform(uint32_t game_process) {
@@ -51,24 +44,11 @@ int RunPlatform(uint32_t game_process) {
   const auto add_game = [&] { return side.AddGame(kGame, game_process, info.SerializeAsString()); };
   if (add_game() != kSuccess) return 1;
 
-  std::atomic<bool> ends = false;
-  std::thread input([&] {
-    for (std::string line; std::getline(std::cin, line);) {
-      if (line != "forget") std::raise(SIGKILL);
-      Async_task_mgr::Instance().PostMainThreadTask([&] {
-        side.RemoveGame(kGame, game_process);
-        add_game();
-      });
-    }
-    ends = true;
+  return RunUntilInputEnds([&](const std::string& line) {
+    if (line != "forget") raise(SIGKILL);
+    side.RemoveGame(kGame, game_process);
+    return add_game() == kSuccess;
   });
-  while (!ends) {
-    OrvaFireEvents();
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
-  input.join();
-  OrvaFinalize();
-  return 0;
 }
 
 /// What comes back over the game's own pipe.

@@ -7,15 +7,12 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
-#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <iostream>
 #include <numeric>
 #include <optional>
-#include <thread>
 
-#include "base/guarded.h"
 #include "core/common_info.h"
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
@@ -29,6 +26,7 @@
 #include "orva/share/proto/cs/orva_id_message.pb.h"
 #include "orva/storage.h"
 #include "orva/utils.h"
+#include "platform_program.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 #include "service/sandbox_testing.h"
 
@@ -42,12 +40,6 @@ constexpr uint64_t kGame = 2000123, kPlayer = 700001, kAccount = 900001;
 
 std::string program;
 SandboxSite servers;
-
-bool StartLibrary(OrvaGameID game_id) {
-  OrvaArray<OrvaBaseString> arguments;
-  arguments.PushBack("--orva_dev_mode");
-  return OrvaInitialize(game_id, arguments);
-}
 
 /// Any package that carries a number and, when asked, much else.
 OrvaGameMessage Numbered(OrvaCommands command, uint64_t number, size_t more = 0) {
@@ -157,25 +149,9 @@ int RunPlatform(uint32_t game_process, OrvaID player) {
   *info.mutable_game_authority_info() = Ticket(player);
   if (side.AddGame(kGame, game_process, info.SerializeAsString()) != kSuccess) return 1;
 
-  Guarded<std::vector<std::string>> packages;
-  std::atomic<bool> ends = false;
-  std::thread input([&] {
-    for (std::string line; std::getline(std::cin, line);) {
-      packages.With([&](auto& waiting) { waiting.push_back(Common::Base64Decode(line)); });
-    }
-    ends = true;
+  return RunUntilInputEnds([&](const std::string& package) {
+    return side.SendToGame(kGame, Common::Base64Decode(package)) == kSuccess;
   });
-  while (!ends) {
-    for (const std::string& package :
-         packages.With([](auto& waiting) { return std::exchange(waiting, {}); })) {
-      while (!ends && side.SendToGame(kGame, package) != kSuccess) OrvaFireEvents();
-    }
-    OrvaFireEvents();
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
-  input.join();
-  OrvaFinalize();
-  return 0;
 }
 
 // The game

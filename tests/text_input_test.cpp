@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
-#include <atomic>
 #include <csignal>
 #include <fstream>
 #include <iostream>
@@ -17,6 +16,7 @@
 #include "orva/platform.h"
 #include "orva/platform_side.h"
 #include "orva/text_input.h"
+#include "platform_program.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 
 namespace pelmo {
@@ -29,12 +29,6 @@ constexpr uint32_t kUsKeyboard = 0x804;
 constexpr int kAttempts = 5;  // on a busy machine the input method may be too late for a key
 
 Program* platform_program = nullptr;
-
-bool StartLibrary(OrvaGameID game_id) {
-  OrvaArray<OrvaBaseString> arguments;
-  arguments.PushBack("--orva_dev_mode");
-  return OrvaInitialize(game_id, arguments);
-}
 
 // The platform's process
 
@@ -94,22 +88,10 @@ int RunPlatform(uint32_t game_process) {
   info.set_quota(0);
   if (side.AddGame(kGame, game_process, info.SerializeAsString()) != kSuccess) return 1;
 
-  Guarded<std::vector<std::string>> orders;
-  std::atomic<bool> ends = false;
-  std::thread input([&] {
-    for (std::string line; std::getline(std::cin, line);) {
-      orders.With([&](auto& waiting) { waiting.push_back(line); });
-    }
-    ends = true;
+  return RunUntilInputEnds([&](const std::string& order) {
+    platform.Obey(order);
+    return true;
   });
-  while (!ends) {
-    for (const std::string& order : orders.Exchange({})) platform.Obey(order);
-    OrvaFireEvents();
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
-  input.join();
-  OrvaFinalize();
-  return 0;
 }
 
 // The game
