@@ -159,12 +159,6 @@ void ContentDescription::AddFile(ContentFileEntry entry) {
   files.insert_or_assign(std::move(place), std::move(entry));
 }
 
-uint64_t ContentDescription::TotalFileSize() const {
-  uint64_t size = 0;
-  for (const auto& [path, entry] : files) size += entry.file_size;
-  return size;
-}
-
 void ContentDescription::Clear() { *this = {.internal_version = internal_version}; }
 
 bool IsContentFilePath(std::string_view file_path) {

@@ -41,7 +41,6 @@ struct ContentDescription {
 
   /// Replaces an entry of the same place. Digests become lower-case.
   void AddFile(ContentFileEntry entry);
-  uint64_t TotalFileSize() const;
   /// Keeps `internal_version`.
   void Clear();
 };

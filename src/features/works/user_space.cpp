@@ -124,23 +124,6 @@ OrvaResult UserSpaceBaseHelperImpl::AsyncQuerySpaceWorks(const UserSpaceRequired
   });
 }
 
-bool UserSpaceBaseHelperImpl::AsyncQuerySpaceWorkVersions(OrvaGameID game_id, OrvaID player,
-                                                          OrvaSpaceWorkID work,
-                                                          VersionsCallback callback) {
-  if (game_id == 0 || player == 0 || work == 0) return false;
-  const auto ask = [caller = WorkCaller::Now(player, game_id), work,
-                    callback = std::move(callback)] {
-    auto versions = std::make_shared<std::vector<SpaceWorkVersionInfo>>();
-    OrvaResult result = kFailure;
-    CatchAll("[UserSpaceBaseHelper]QuerySpaceWorkVersions",
-             [&] { result = SyncQuerySpaceWorkVersions(caller, work, versions.get()); });
-    if (!callback) return;
-    Async_task_mgr::Instance().PostMainThreadTask(
-        [callback, result, versions] { callback(result, versions); });
-  };
-  return PostOperation(ask) == kSuccess;
-}
-
 OrvaBaseString UserSpaceBaseHelperImpl::GetSpaceWorkUrl(OrvaGameID game_id, OrvaSpaceWorkID work) {
   constexpr uint32_t kUserSpacePage = 43;
   OrvaBaseString address;

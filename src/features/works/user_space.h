@@ -1,8 +1,6 @@
 // The service for players' works, with what the cloud storage needs of it.
 #pragma once
 
-#include <functional>
-#include <memory>
 #include <vector>
 
 #include "orva/space_work.h"
@@ -29,16 +27,9 @@ class UserSpaceBaseHelperImpl final : public UserSpaceBaseHelper {
   /// For who knows the type: others learn it with the first refresh.
   SpaceWork* OpenSpaceWork(const UserSpaceRequiredDatas& who, OrvaSpaceWorkID work,
                            EnumOrvaSpaceWorkType type);
-
-  using Versions = std::shared_ptr<std::vector<SpaceWorkVersionInfo>>;
-  using VersionsCallback = std::function<void(OrvaResult, const Versions&)>;
-  /// The versions that the servers have of a work. False when one of the numbers is 0; else the
-  /// callback is called on the host's thread.
-  bool AsyncQuerySpaceWorkVersions(OrvaGameID game_id, OrvaID player, OrvaSpaceWorkID work,
-                                   VersionsCallback callback);
 };
 
-/// Blocks.
+/// The versions that the servers have of a work. Blocks.
 OrvaResult SyncQuerySpaceWorkVersions(const WorkCaller& caller, OrvaSpaceWorkID work,
                                       std::vector<SpaceWorkVersionInfo>* versions);
 

@@ -139,8 +139,8 @@ TEST_F(WorkListTest, RefusesWhatItCannotAsk) {
   EXPECT_EQ(Service().OpenSpaceWork({.orva_id = kAda}, 7), nullptr);
 }
 
-TEST(SpaceWorkVersions, ComeOnTheHostsThread) {
-  AdaCalls();
+TEST(SpaceWorkVersions, AreThoseOfTheServers) {
+  const WorkCaller ada = AdaCalls();
   ::orva::EditSpaceWorkRequest edit;
   *edit.mutable_item() = NewWork("a save", ::orva::SPACE_WORK_TYPE_GAME_SAVE);
   const OrvaSpaceWorkID work = edit.item().sw_id();
@@ -150,23 +150,14 @@ TEST(SpaceWorkVersions, ComeOnTheHostsThread) {
     AskUserSpace<::orva::EditSpaceWorkResponse>("EditSpaceWork", edit);
   }
 
-  std::string told;
-  const auto tell = [&](OrvaResult result, const UserSpaceBaseHelperImpl::Versions& versions) {
-    told = std::to_string(result);
-    for (const SpaceWorkVersionInfo& version : *versions) {
-      told += std::string(" ") + version.version.text();
-    }
-  };
-  EXPECT_FALSE(Service().AsyncQuerySpaceWorkVersions(kExample, kAda, 0, tell));
-  ASSERT_TRUE(Service().AsyncQuerySpaceWorkVersions(kExample, kAda, work, tell));
-  EXPECT_TRUE(PumpUntil([&] { return !told.empty(); }));
-  EXPECT_EQ(told, "0 1.1 1.2");
+  std::vector<SpaceWorkVersionInfo> versions;
+  EXPECT_EQ(SyncQuerySpaceWorkVersions(ada, work, &versions), kSuccess);
+  ASSERT_EQ(versions.size(), 2u);
+  EXPECT_EQ(versions[0].version, "1.1");
+  EXPECT_EQ(versions[1].version, "1.2");
 
-  told.clear();
   SandboxHost::Instance().AnswerNext("QuerySpaceWorkVersions", R"({"retcode": 5})");
-  ASSERT_TRUE(Service().AsyncQuerySpaceWorkVersions(kExample, kAda, work, tell));
-  EXPECT_TRUE(PumpUntil([&] { return !told.empty(); }));
-  EXPECT_EQ(told, "1010001");
+  EXPECT_EQ(SyncQuerySpaceWorkVersions(ada, work, &versions), kFailure);
 }
 
 TEST(UserSpaceServer, MakesOneWorkThoughTheAnswerIsLost) {
