@@ -6,6 +6,7 @@
 #include "compare.h"
 #include "core/operation.h"
 #include "orva/callback_mgr.h"
+#include "orva/login_helper.h"
 
 namespace {
 

@@ -7,9 +7,10 @@
 //
 // From then on each `BrowserNeedsPaintRequest` brings a whole picture, and each
 // `BrowserDamageRectNeedsPaintRequest` says which part of it has changed. Give the page the mouse
-// and the keys that are meant for it. What happens before `Close` may still be told after it.
+// and the keys that are meant for it.
 //
-// All is called on the thread that pumps events.
+// All calls are made on the thread that calls `OrvaFireEvents`. All events of a page have the
+// `user_data` with which it was made; what happens before its end may still be told after it.
 #pragma once
 
 #include <cstdint>
@@ -34,13 +35,16 @@ struct JavascriptEventResult : OrvaEvent<kJavascriptEventResult> {
 
 struct CreateBrowserResult : OrvaEvent<kCreateBrowserResult> {};
 struct ReloadBrowserResult : OrvaEvent<kReloadBrowserResult> {};
-/// Also when the player closes the window.
+/// The window is gone, whoever has closed it: the game, the player or, with `kFailure`, the end of
+/// the platform's client.
 struct CloseBrowserResult : OrvaEvent<kCloseBrowserResult> {};
 
 class IOrvaBrowser : public IOrvaComponent {
  public:
+  /// The last one that the game has given.
   virtual bool GetCurrentUrl(OrvaBaseString* url) = 0;
-  /// Answered by a `ReloadBrowserResult`.
+  /// True is answered by a `ReloadBrowserResult`, or by a `CloseBrowserResult` when the window goes
+  /// first.
   virtual bool ReloadWithUrl(const OrvaBaseString& url) = 0;
   virtual void StopLoad() = 0;  // does nothing
   /// Only calls by a name that was added reach the game.
@@ -62,7 +66,8 @@ struct BrowserRenderOptions {
 };
 
 /// A whole picture: 32 bits a pixel (blue, green, red, unused), from the top down, without gaps. It
-/// can be read until the last handler returns; the page draws the next one only then.
+/// can be read until the last handler returns; the page draws the next one only then. `dest_left`
+/// and `dest_top` are the page's place, as the game has given it.
 struct BrowserNeedsPaintRequest : OrvaEvent<kBrowserNeedsPaintRequest> {
   void* pixel_buffer = nullptr;
   std::int32_t dest_left = 0;
@@ -112,8 +117,9 @@ class IOrvaBrowserRender : public IOrvaComponent {
   virtual void StopLoad() = 0;
   virtual bool AddJavascriptEventListener(const OrvaBaseString& event_name) = 0;
   virtual bool RemoveAllJavascriptEventListener() = 0;
-  /// Whether `ReloadWithUrl` may do anything.
+  /// Whether `ReloadWithUrl` may do anything. At first it may.
   virtual void AllowNavigateNewPage(bool allow) = 0;
+  /// The page is gone at once.
   virtual void Close() = 0;
   virtual void UpdateCustomDrawWindowPos(std::uint32_t content_offset_x,
                                          std::uint32_t content_offset_y,
@@ -158,19 +164,23 @@ struct BrowserWindowOptions {
 
 class IOrvaBrowserHelper {
  public:
-  /// A page in a window above the game. Null (see `result`) when it is refused; else a
-  /// `CreateBrowserResult` follows. Give the object back with `Release`.
+  // Null when it is refused: `result`, which may be null, says why. Give the object back with
+  // `Release`, which closes the page too, without an event.
+
+  /// A page in a window above the game. Answered by a `CreateBrowserResult`. It takes the
+  /// platform's client.
   virtual IOrvaBrowser* AsyncCreateBrowser(const OrvaBaseString& url, std::uint32_t window_width,
                                            std::uint32_t window_height,
                                            const OrvaBaseString& user_data,
                                            const BrowserWindowOptions& options,
                                            OrvaResult* result) = 0;
-  /// A page that the game draws. Null when it is refused.
+  /// A page that the game draws. Each address that it goes to is answered by a
+  /// `BrowserRenderNavigateResult`.
   virtual IOrvaBrowserRender* CreateCustomerDrawBrowser(const OrvaBaseString& url,
                                                         const OrvaBaseString& user_data,
                                                         const BrowserRenderOptions* options,
                                                         OrvaResult* result) = 0;
-  /// Leaves the page to the platform.
+  /// Leaves the page to the platform's client. No event follows.
   virtual OrvaResult NavigateWebPage(const OrvaBaseString& url, bool display_in_new_tab) = 0;
   virtual ~IOrvaBrowserHelper() = default;
 };

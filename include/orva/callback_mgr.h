@@ -1,5 +1,5 @@
-// Where events are delivered from. A game registers its handlers here (or through the plain
-// OrvaRegisterEvent) and gets every event inside its own call of OrvaFireEvents.
+// Where events are delivered from. A game registers its handlers here, or through the plain
+// `OrvaRegisterEvent`, and gets every event inside its own call of `OrvaFireEvents`.
 #pragma once
 
 #include <cstdint>
@@ -28,28 +28,29 @@ class IOrvaCallResult {
   virtual void OnOrvaCallResult(std::uint32_t event_id, void* result, std::uint32_t tag) = 0;
 };
 
-/// Every operation may be called on any thread, and from inside a handler. Identifiers, tags and
-/// handlers are never 0; a call with one that is does nothing.
+/// Identifiers, tags and handlers are never 0; a call with one that is does nothing.
 class ICallbackMgr {
  public:
   virtual ~ICallbackMgr() = default;
 
+  /// For who fires results.
   virtual std::uint32_t NextTag() = 0;
 
-  /// Handlers of one identifier are called in the order of their addresses. Once RemoveCallback
+  /// Handlers of one identifier are called in the order of their addresses. Once `RemoveCallback`
   /// has returned, the handler is not called any more: on another thread it waits for a call of
   /// that handler that is under way.
   virtual void AddCallback(std::uint32_t event_id, IOrvaEvent* handler) = 0;
   virtual void RemoveCallback(std::uint32_t event_id, IOrvaEvent* handler) = 0;
 
   /// The handler of a tag gets one result and is forgotten. The result may come first, but what
-  /// nobody waits for is gone with the next delivery.
+  /// nobody waits for is gone with the next `OrvaFireEvents`: on the thread that calls it, the
+  /// handler is never late.
   virtual void AddCallResult(std::uint32_t event_id, IOrvaCallResult* handler,
                              std::uint32_t tag) = 0;
   virtual void RemoveCallResult(std::uint32_t event_id, IOrvaCallResult* handler,
                                 std::uint32_t tag) = 0;
 
-  /// For the library's own components. Firing never waits for a delivery.
+  /// For events and results of one's own. Firing never waits for a delivery.
   virtual void FireEvent(std::uint32_t event_id, std::shared_ptr<void> result,
                          std::uint32_t tag) = 0;
   virtual void FireEvent(std::uint32_t event_id, std::unique_ptr<EventBase> event) = 0;
@@ -58,7 +59,7 @@ class ICallbackMgr {
     FireEvent(event_id, std::move(event));
   }
 
-  /// Delivers everything that is queued. OrvaFireEvents does this.
+  /// Delivers everything that is queued. `OrvaFireEvents` does this.
   virtual void PeekEvents() = 0;
 };
 

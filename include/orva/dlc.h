@@ -1,5 +1,5 @@
 // Additional content (DLC) of a game: what there is, what the player has of it, and how he gets it
-// and gets rid of it. Any thread may make these calls, and none waits.
+// and gets rid of it. It takes the platform's client.
 //
 // In a game:
 //
@@ -9,10 +9,10 @@
 //   content.Initialize(&info);
 //   content.AsyncCheckAllDlcsStateReady("");
 //
-// `kCheckAllDlcsStateReadyResult` comes as soon as the platform has sent its list. From then on
-// `GetDlcInfo` and `IsDlcInstalled` answer from it.
+// A `CheckAllDlcsStateReadyResult` comes as soon as the platform has sent its list. From then on
+// the other operations answer from it.
 //
-// In the platform's own program ("orva/platform_side.h"), for each game:
+// In the platform's program ("orva/platform_side.h"), for each game:
 //
 //  1. `Initialize` with `is_platform` 1. The folder above `folder_path` keeps what is installed, in
 //     the file "dlc\InstallFile.conf".
@@ -83,7 +83,8 @@ static_assert(sizeof(OrvaDlcInitInfo) == 1042);
 
 struct CheckAllDlcsStateReadyResult : OrvaEvent<kCheckAllDlcsStateReadyResult> {};
 
-// How it ended stands in the `result` of these classes, not in that of `EventBase`.
+// Content has come or gone, or it could not: also when the platform has begun it by itself. How it
+// ended stands in the `result` of these classes, not in that of `EventBase`.
 
 struct DlcInstallFinished : OrvaEvent<kDlcInstallFinished> {
   OrvaDlcID dlc_id = 0;
@@ -98,16 +99,22 @@ struct DlcUninstallFinished : OrvaEvent<kDlcUninstallFinished> {
 /// For games.
 class IOrvaDlcHelper {
  public:
-  /// Brings one `CheckAllDlcsStateReadyResult`, for the last call only. Always `kSuccess`.
+  /// Always `kSuccess`. Answered by a `CheckAllDlcsStateReadyResult`, when there is a list; of
+  /// several calls that wait for it, only the last one is.
   virtual OrvaResult AsyncCheckAllDlcsStateReady(const OrvaBaseString& user_data) = 0;
   /// Whether the player has it. `installed_path` may be null.
   virtual bool IsDlcInstalled(OrvaDlcID dlc_id, OrvaBaseString* installed_path) = 0;
   virtual std::uint32_t GetDlcCount() = 0;
+  /// Of all that there is, from index 0.
   virtual bool GetDlcInfo(std::uint32_t index, OrvaDlcInfo* dlc_info) = 0;
 
-  // One at a time. What answers true brings one `DlcInstallFinished` or `DlcUninstallFinished`,
+  // One at a time, and false where the platform cannot be reached. True means that the event comes,
   // also when the platform goes away meanwhile.
+
+  /// Answered by a `DlcInstallFinished`. Where the player has it already, that comes at once,
+  /// without the `user_data`.
   virtual bool AsyncInstallDlc(OrvaDlcID dlc_id, const OrvaBaseString& user_data) = 0;
+  /// Answered by a `DlcUninstallFinished`.
   virtual bool AsyncRemoveDlc(OrvaDlcID dlc_id, const OrvaBaseString& user_data) = 0;
 
  protected:
@@ -120,11 +127,12 @@ class IOrvaSDKDlcHelper : public IOrvaDlcHelper {
   /// the platform's program, that there is no file which can be read.
   virtual bool Initialize(const OrvaDlcInitInfo* init) = 0;
 
-  // For the platform's program
+  // For the platform's program only.
+
   virtual std::uint32_t GetHvbDlcCount(OrvaID player) = 0;
   /// For player 0 it says whether anybody has it.
   virtual bool GetHvbDlcInfo(OrvaID player, std::uint32_t index, OrvaHvbDlcInfo* dlc_info) = 0;
-  /// Removes what the player has, and tells his game. Brings a `DlcUninstallFinished` here too.
+  /// Removes what the player has, and tells his game. True is answered by a `DlcUninstallFinished`.
   virtual bool RemoveDlc(OrvaDlcID dlc_id, OrvaID player) = 0;
   /// Only notes that nobody has it any more.
   virtual bool RemoveDlcInfo(OrvaDlcID dlc_id) = 0;

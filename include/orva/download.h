@@ -1,11 +1,11 @@
-// Downloads in the background, many at a time.
+// Downloads of large files in the background, many at a time.
 //
 //   Download_mgr& downloads = Download_mgr::Instance();
 //   downloads.RegisterEventHandler(listener);
 //   std::uint32_t task = downloads.download(url, "C:\\maps\\one.pak", game_id, 0, 0);
 //
-// Any thread may call. Tasks begin, and listeners hear of them, while `OrvaFireEvents` runs. A
-// download that fails is tried once more with http in place of https, or the other way round.
+// No events tell of them, but listeners, inside the game's call of `OrvaFireEvents`. A download
+// that fails is tried once more with http in place of https, or the other way round.
 #pragma once
 
 #include <cstdint>
@@ -24,16 +24,18 @@ class IDownload_mgr_event {
  public:
   virtual ~IDownload_mgr_event() = default;
 
+  /// `speed` is in bytes a second; for small files, in bytes a millisecond.
   virtual void OnDownloadProgress(std::uint32_t /*task_id*/, OrvaGameID /*game_id*/,
                                   std::uint64_t /*downloaded_bytes*/, std::uint64_t /*total_bytes*/,
                                   std::uint32_t /*speed*/) {}
-  /// Once for each task that is not canceled. Result 0 is success; 2000 to 2008 are the manager's
-  /// own failures, all else comes from whatever made the transfer.
+  /// Once for each task that `download` has taken and nobody has canceled. Result 0 is success;
+  /// 2000 to 2008 are the manager's own failures, all else comes from whatever made the transfer.
   virtual void OnDownloadResult(std::uint32_t /*task_id*/, OrvaGameID /*game_id*/,
                                 const OrvaBaseString& /*url*/, const OrvaBaseString& /*local_path*/,
                                 std::uint32_t /*result*/, bool /*is_canceled*/,
                                 std::uint64_t /*downloaded_bytes*/, std::uint64_t /*total_bytes*/) {
   }
+  /// It has left its queue.
   virtual void OnDownloadTaskRunning(std::uint32_t /*task_id*/, OrvaGameID /*game_id*/,
                                      std::uint32_t /*queue_type*/) {}
 };
@@ -42,24 +44,25 @@ class IDownload_mgr {
  public:
   virtual ~IDownload_mgr() = default;
 
-  /// Who registers twice hears everything twice.
+  /// The listener is told as long as it lives. Who registers twice hears everything twice.
   virtual void RegisterEventHandler(std::weak_ptr<IDownload_mgr_event> listener) = 0;
 
-  /// Makes the file's folder when it is missing. Of the queues 0 and 1, six tasks run at a time; of
-  /// the queues 2 to 4, one. Type 1 is for small files, 0 for all others: these can be paused.
+  /// Answers the task's number. Makes the file's folder when it is missing. Of the queues 0 and 1,
+  /// six tasks each run at a time; of the queues 2 to 4, one. Type 1 is for small files, 0 for all
+  /// others: only these can be paused while they run.
   virtual std::uint32_t download(const char* url, const char* local_path, OrvaGameID game_id,
                                  std::uint32_t queue_type, std::uint32_t download_type) = 0;
-  /// The task's listeners hear no more of it, unless it cannot be stopped.
+  /// Listeners hear no more of the task, unless it cannot be stopped.
   virtual bool cancel(std::uint32_t task_id) = 0;
   virtual bool pause(std::uint32_t task_id) = 0;
   virtual bool resume(std::uint32_t task_id) = 0;
   virtual bool task_stub(std::uint32_t task_id) = 0;  // does nothing
 
-  // Bytes a second, 0 for no limit. Small files have none.
+  // In bytes a second; 0 is no limit. Small files have none.
   virtual bool SetSpeedLimit(std::int32_t speed_limit) = 0;
   virtual bool SetTaskSpeedLimit(std::uint32_t task_id, std::uint32_t speed_limit) = 0;
 
-  /// For the download library, when it starts the next time.
+  /// For the download engine, when it starts the next time.
   virtual void SetVanduDlInitValue(std::int32_t value) = 0;
 
   // Whether others may fetch parts of finished downloads from here: while the counter is above 0,
@@ -74,7 +77,7 @@ class IDownload_mgr {
   /// Ends all tasks, for good: nobody hears of them, and there are no new ones.
   virtual bool uninitialize() = 0;
 
-  /// Where the download library is, when it starts the next time.
+  /// Where the download engine is, when it starts the next time.
   virtual void SetVanduDlPath(const char16_t* path) = 0;
 };
 

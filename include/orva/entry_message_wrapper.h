@@ -10,7 +10,8 @@
 
 namespace pelmo {
 
-/// Made by `QueryProtocolMgr`. Used by one thread at a time; give it back with `Release`.
+/// `QueryProtocolMgr::CreateEntryMessageWrapper` makes it. Used by one thread at a time; give it
+/// back with `Release`.
 class IOrvaEntryMessageWrapper : public IOrvaComponent {
  public:
   /// Whether the call can be sent. If not, the error code says why.
@@ -27,6 +28,7 @@ class IOrvaEntryMessageWrapper : public IOrvaComponent {
   virtual bool UnpackResponse(const OrvaArray<OrvaBaseString>& headers, const OrvaBaseString& body,
                               OrvaBaseString* plain, std::uint32_t* code) = 0;
 
+  /// As `CallbackMgr::NextTag`.
   virtual std::uint32_t NextTag() = 0;
 };
 

@@ -4,13 +4,14 @@
 //   messages.SendMessage(game_id, friend_account, kMyInvitation, text, length, false);
 //
 // A message is a number and any bytes, of which there must be one. The platform delivers it; the
-// result only says whether it has taken it: 0, what the server has against it, or
+// result only says whether it has taken it: `kSuccess`, what the server has against it, or
 //
 //   1061001  the message is empty
 //   1061003  there are no receivers
 //   1061004  it was taken for none of the receivers
 //
-// Everything here waits for the servers: do not call it on the thread that draws.
+// Everything here asks the servers and takes as long as they do: do not call it on the thread that
+// draws.
 #pragma once
 
 #include <cstdint>
@@ -26,7 +27,7 @@ class IFriendPushMsg {
  public:
   virtual ~IFriendPushMsg() = default;
 
-  /// To one friend, by his platform account.
+  /// To one friend, by his account. The servers get `is_need_orva_id` as it is.
   virtual OrvaResult SendMessage(OrvaGameID game_id, std::uint64_t hvb_id, std::uint32_t cmd_id,
                                  const void* message, std::uint32_t size, bool is_need_orva_id) = 0;
   virtual OrvaResult SendMessageToAllFriends(OrvaGameID game_id, std::uint32_t cmd_id,

@@ -4,7 +4,8 @@
 //   session->AsyncSendHttpSessionRequest("https://www.example.com/news", "news");
 //   session->Release();
 //
-// The reply comes as an OrvaHttpSessionResponse; an IOrvaHttpResponse takes it apart.
+// An `IOrvaHttpResponse` takes the reply apart. Sessions and responses are used by one thread at a
+// time.
 #pragma once
 
 #include <cstdint>
@@ -34,7 +35,8 @@ struct OrvaHttpSessionResponse : OrvaEvent<kOrvaHttpSessionResponse> {
   OrvaBaseString response;  // as the server sent it: status line, header, empty line, body
 };
 
-/// A request that may be sent again and again. What is set counts for the next one.
+/// A request that may be sent again and again. What is set counts for the next one; those that are
+/// under way go on, also after `Release`.
 class IOrvaHttpSession : public IOrvaComponent {
  public:
   /// A new session makes GET requests.
@@ -46,9 +48,9 @@ class IOrvaHttpSession : public IOrvaComponent {
   virtual OrvaResult SetPostBodyData(const OrvaBaseString& data) = 0;
   /// 30 seconds unless set.
   virtual OrvaResult SetRequestTimeOut(std::int32_t seconds) = 0;
-  /// Replaces the header lines, each of them "Name: value".
+  /// Replaces the header lines, each of them "Name: value". `kFailure` for none at all.
   virtual OrvaResult SetRequestHeaders(const OrvaArray<OrvaBaseString>& headers) = 0;
-  /// Redirects are followed: only the last reply comes.
+  /// Answered by an `OrvaHttpSessionResponse`. Redirects are followed: only the last reply comes.
   virtual OrvaResult AsyncSendHttpSessionRequest(const OrvaBaseString& url,
                                                  const OrvaBaseString& user_data) = 0;
 };
@@ -57,7 +59,7 @@ class IOrvaHttpSession : public IOrvaComponent {
 class IOrvaHttpResponse : public IOrvaComponent {
  public:
   virtual std::int32_t GetResponseCode() = 0;
-  /// Appends the names in small letters.
+  /// In small letters.
   virtual OrvaResult GetResponseHeaderKeys(OrvaArray<OrvaBaseString>* keys) = 0;
   virtual OrvaBaseString GetResponseHeaderValue(const OrvaBaseString& key) = 0;
   virtual const OrvaBaseString& GetResponseBody() = 0;
@@ -73,6 +75,7 @@ class IOrvaHttpResponse : public IOrvaComponent {
 class IOrvaHttpSessionHelper {
  public:
   virtual IOrvaHttpSession* CreateHttpSession() = 0;
+  /// Of the text that an `OrvaHttpSessionResponse` has brought.
   virtual IOrvaHttpResponse* CreateHttpResponse(const OrvaBaseString& response) = 0;
   virtual ~IOrvaHttpSessionHelper() = default;
 };

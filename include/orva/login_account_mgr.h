@@ -1,6 +1,6 @@
 // With which account of the platform's partners the player signed in to the platform. The
-// platform's client says it; the library keeps it for the parts of the platform that run beside a
-// game.
+// platform's client says it; the library keeps it for the parts of the platform that run in a
+// game's process.
 #pragma once
 
 #include <cstdint>
@@ -24,16 +24,15 @@ struct OrvaMivoAccountLoginInfo {
   OrvaBaseString temporary_ticket;
 };
 
-/// A new `skey` or `temporary_ticket` is there.
 struct OrvaLoginAccountTicketUpdate : OrvaEvent<kOrvaLoginAccountTicketUpdate> {};
 
-/// May be called on any thread.
 class IOrvaLoginAccountMgr {
  public:
   virtual ~IOrvaLoginAccountMgr() = default;
 
   virtual void SetLoginAccountType(std::uint32_t account_type) = 0;
-  // What is empty leaves the old text as it was.
+  // What is empty leaves the old text as it was. A new `skey` or `temporary_ticket` brings an
+  // `OrvaLoginAccountTicketUpdate`.
   virtual void SetYXAccountLoginInfo(const OrvaYXAccountLoginInfo& info) = 0;
   virtual void SetMivoAccountLoginInfo(const OrvaMivoAccountLoginInfo& info) = 0;
 

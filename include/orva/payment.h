@@ -4,12 +4,12 @@
 //   std::uint32_t tag = payment.SendPayGoodsRequest(request);
 //   if (tag != 0) CallbackMgr::Instance().AddCallResult(kOrvaPayProductResponse, handler, tag);
 //
-// No call waits, and any thread may make it. The tag is 0 for a request that is refused; otherwise
-// its handler gets one record, which lives as long as the handler runs. Result 0 is success. The
+// A player must be signed in. Operations answer a tag, and the handler of that tag gets one record
+// of the class that the comment names. A tag of 0 means that the request was refused. Add the
+// handler before the next `OrvaFireEvents` ("orva/callback_mgr.h"). Result 0 is success. The
 // platform keeps all prices; the library passes them on as they are.
 //
-// Four operations take and answer JSON, such as {"gift_type": 1}. A cart that is no JSON has a tag,
-// but brings no record.
+// Four operations take and answer JSON. A cart that is no JSON has a tag, but brings no record.
 #pragma once
 
 #include <cstdint>
@@ -28,7 +28,7 @@ struct OrvaPayProductRequest {
 };
 
 struct OrvaPayProductResponse {
-  std::int32_t result = 0;
+  std::int32_t result = 0;  // an `OrvaResult`, as in all records
   std::uint32_t tag = 0;
   OrvaBaseString url_params;  // of the page where the player pays
 };
@@ -46,7 +46,7 @@ struct OrvaPayProductListRequest {
   OrvaBaseString goods_list_name;
   OrvaBaseString goods_list_desc;
   OrvaBaseString goods_pic_url;
-  std::uint64_t goods_count = 0;  // how many of these count
+  std::uint64_t goods_count = 0;  // how many of `goods` count
   OrvaPayGoods goods[20];
   OrvaBaseString currency;
   OrvaBaseString promoter;     // may be empty
@@ -65,10 +65,14 @@ struct OrvaPayProductListResponse {
 struct OrvaQueryOrderStatusResponse {
   std::int32_t result = 0;
   std::uint32_t tag = 0;
-  OrvaBaseString token_id;
+  OrvaBaseString token_id;  // of the order
+  /// 100 ordered, 200 paid, 300 delivered, 400 to be paid back, 500 paid back; 101, 201 and 301:
+  /// that has failed. 0 is not known.
   std::uint32_t payment_state = 0;
   OrvaBaseString err_msg;
 };
+
+// JSON, with the `result` in it.
 
 struct QueryUserGiftResponseInfo {
   std::uint32_t tag = 0;

@@ -1,5 +1,5 @@
-// The platform's side: for the program that starts games and serves them, a part of the platform's
-// client. It does the following, all on the thread that calls `OrvaFireEvents`.
+// The platform's side: for the platform's program, which starts games and serves them as a part of
+// the platform's client. It does the following, all on the thread that calls `OrvaFireEvents`.
 //
 //  1. It starts the library with `OrvaInitialize`, for game 0, and calls `Begin` before the first
 //     `OrvaFireEvents`.
@@ -49,6 +49,14 @@ struct OrvaTicketInfo {
 #pragma pack(pop)
 
 static_assert(sizeof(OrvaTicketInfo) == 333);
+
+/// A reply of the platform's servers could not be read.
+struct ReportErrorLogEvent : OrvaEvent<kReportErrorLogEvent> {
+  OrvaGameID failed_game_id = 0;
+  std::int32_t error_number = 0;
+  OrvaBaseString text;       // empty
+  std::uint32_t number = 0;  // always 0
+};
 
 /// A player has gone into a source of players that others can join, or left it.
 struct OrvaFriendsSourceUpdate : OrvaEvent<kOrvaFriendsSourceUpdate> {

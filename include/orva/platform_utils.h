@@ -4,8 +4,8 @@
 //   OrvaRegisterEvent(kOrvaPlatformGetAuthenticatedURLResult, handler);
 //   utils->AsyncGetAuthenticatedURL(0, "the shop");
 //
-// No call waits, and any thread may make it. A question that answers `kSuccess` brings one event
-// with the text that came with it.
+// A player must be signed in, for `AsyncSetupBrowserCookies` and `AsyncGetUrl` with
+// `AsyncPelmoLogin`: else the events say `kFailure`.
 #pragma once
 
 #include <cstdint>
@@ -42,11 +42,12 @@ struct OrvaPlatformCookie {
   OrvaPlatformCookieTime expires;
 };
 
+/// On success, `DirtyWordsFilter` can be used.
 struct OrvaPlatformDirtyWordsFilterSetupResult
     : OrvaEvent<kOrvaPlatformDirtyWordsFilterSetupResult> {};
 
 struct OrvaPlatformGetAuthenticatedURLResult : OrvaEvent<kOrvaPlatformGetAuthenticatedURLResult> {
-  std::uint32_t page_type = 0;
+  std::uint32_t page_type = 0;  // as it was asked for
   OrvaBaseString authenticated_url;
   std::uint32_t expire_time = 0;  // seconds since 1970
 };
@@ -55,12 +56,13 @@ struct OrvaPlatformSetupCookieResult : OrvaEvent<kOrvaPlatformSetupCookieResult>
   OrvaArray<OrvaPlatformCookie> cookies;
 };
 
+/// The old cookies were about to end, or another player has signed in.
 struct OrvaPlatformCookieRefreshNotify : OrvaEvent<kOrvaPlatformCookieRefreshNotify> {
   OrvaArray<OrvaPlatformCookie> cookies;
 };
 
 struct OrvaGetUrlResult : OrvaEvent<kOrvaGetUrlResult> {
-  std::uint32_t url_type = 0;
+  std::uint32_t url_type = 0;  // as it was asked for
   OrvaBaseString url;
 };
 
@@ -68,14 +70,15 @@ using OrvaDirtyWordsCheckResult = OrvaDirtyWordsResult;
 
 class IOrvaPlatformUtils {
  public:
-  /// Fetches the platform's word database; an `OrvaPlatformDirtyWordsFilterSetupResult` says when
-  /// `DirtyWordsFilter` can be used. `kFailure` while that is under way already.
+  /// Fetches the platform's word database. Answered by an
+  /// `OrvaPlatformDirtyWordsFilterSetupResult`, after up to 20 minutes when the servers fail.
+  /// `kFailure` while it is under way already.
   virtual OrvaResult AsyncSetupDirtyWordsFilter(const OrvaBaseString& user_data) = 0;
 
   /// Finds the database's words in a text of up to 16,383 bytes; with `replace_sensitive` they
-  /// become asterisks. It asks no server. What becomes of a text that cannot be checked is for the
-  /// platform to say: it passes, is rejected, or the call fails, as it does before the database is
-  /// there (1026015).
+  /// become asterisks. What becomes of a text that cannot be checked is for the platform to say: it
+  /// passes, is rejected, or the call fails, as it does before the database is there
+  /// (`kErrorUtilsDirtyWordsNotReady`). `OrvaUtils` has the same, which asks the servers.
   virtual OrvaResult DirtyWordsFilter(const OrvaBaseString& text, bool replace_sensitive,
                                       OrvaDirtyWordsCheckResult* result) = 0;
 
@@ -85,14 +88,14 @@ class IOrvaPlatformUtils {
                                               const OrvaBaseString& user_data) = 0;
 
   /// Fetches the cookies with which a browser in the game is signed in to the platform's pages.
-  /// Answered by an `OrvaPlatformSetupCookieResult`. From then on an
-  /// `OrvaPlatformCookieRefreshNotify` brings new ones before the old ones end, and when another
-  /// player signs in. `kFailure` while cookies are being fetched already.
+  /// Answered by an `OrvaPlatformSetupCookieResult`; from then on new ones come by themselves, each
+  /// time with an `OrvaPlatformCookieRefreshNotify`. `kFailure` while cookies are being fetched.
   virtual OrvaResult AsyncSetupBrowserCookies(const OrvaBaseString& user_data) = 0;
-  /// Adds the present cookies to the array.
+  /// Those that came last; none before that.
   virtual OrvaResult GetBrowserCookies(OrvaArray<OrvaPlatformCookie>* cookies) = 0;
 
-  /// The address of a page of the platform: 1 is the store. Answered by an `OrvaGetUrlResult`.
+  /// The address of a page of the platform: 1 is the store, and 0 is refused. Answered by an
+  /// `OrvaGetUrlResult`.
   virtual OrvaResult AsyncGetUrl(std::uint32_t url_type, const OrvaBaseString& user_data) = 0;
 
  protected:

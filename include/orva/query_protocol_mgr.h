@@ -1,12 +1,14 @@
-// Questions to the platform's servers and to its payment, for the program that runs the platform.
+// Questions to the platform's servers and to its payment, for the platform's program
+// ("orva/platform_side.h").
 //
 //   QueryProtocolMgr& queries = QueryProtocolMgr::Instance();
 //   std::uint32_t tag = queries.AsyncQueryOrvaID(account, game_id);
 //   CallbackMgr::Instance().AddCallResult(kOrvaQueryOrvaIDResult, handler, tag);
 //
-// Operations that answer a tag bring their record later, to the handler of that tag. It must be
-// there before the next `OrvaFireEvents`. A tag of 0 means that the question was refused. "Sync"
-// operations take as long as the servers do: seconds, or minutes where nothing answers.
+// Operations that answer a tag bring one record, of the class that the comment names, to the
+// handler of that tag. Add it before the next `OrvaFireEvents`. A tag of 0 means that the question
+// was refused. "Sync" operations ask the servers and take as long as they do: seconds, or minutes
+// where nothing answers.
 #pragma once
 
 #include <cstdint>
@@ -66,7 +68,7 @@ struct PlayerPersonalInfo {
   OrvaBaseString email_address;
 };
 
-/// Answers `AsyncGetPlayersInfo`, for the player and the game that it was called with.
+/// `player` and `game` are those of the question.
 struct OrvaUsersInfoData : OrvaEvent<kOrvaUsersInfoData> {
   OrvaArray<PlayerPersonalInfo> user_info_list;
 };
@@ -83,27 +85,28 @@ class IQueryProtocolMgr {
 
   virtual void NoOperation(std::uint64_t value) = 0;
 
-  /// {"game_id":1,"product_id":2,"product_num":3,"refer_price":4}, answered by an
+  /// {"game_id":1,"product_id":2,"product_num":3,"refer_price":4}. Answered by an
   /// `OrvaPayProductResult`.
   virtual std::uint32_t PayProductRequest(const char* json_param) = 0;
-  /// {"game_id":1}, answered by an `OrvaQueryOrderStatusResult`.
+  /// {"game_id":1}. Answered by an `OrvaQueryOrderStatusResult`.
   virtual std::uint32_t QueryOrderStatus(const char* json_param) = 0;
 
-  // A player has one identifier in each game (orva id, open id), and one account (hvb id).
+  /// Accounts of players, and back.
   virtual OrvaResult SyncQueryHVBID(OrvaGameID game_id, OrvaID open_id, std::uint64_t* hvb_id) = 0;
-  /// Appends the accounts that are found. `kFailure` when there is none in the array then.
+  /// Without those that are not found. `kFailure` when the array is empty then.
   virtual OrvaResult SyncBatchQueryHVBID(OrvaGameID game_id, const OrvaArray<OrvaID>& open_ids,
                                          OrvaArray<std::uint64_t>* hvb_ids) = 0;
   virtual OrvaResult SyncQueryOrvaID(std::uint64_t hvb_id, OrvaGameID game_id, OrvaID* orva_id) = 0;
   /// Answered by an `OrvaQueryOrvaIDResult`.
   virtual std::uint32_t AsyncQueryOrvaID(std::uint64_t hvb_id, OrvaGameID game_id) = 0;
 
-  /// Of 50 players at most. One of the asker's own identifiers may be 0.
+  /// Of 50 players at most. One of the asker's own identifiers may be 0. Answered by an
+  /// `OrvaUsersInfoData`.
   virtual OrvaResult AsyncGetPlayersInfo(OrvaGameID game_id, OrvaID my_orva_id,
                                          std::uint64_t my_hvb_id, bool is_friend_only,
                                          const OrvaArray<OrvaID>& orva_ids,
                                          const OrvaBaseString& user_data) = 0;
-  /// The same for the player who is signed in.
+  /// The same for the player who is signed in. Replaces what the array holds.
   virtual OrvaResult SyncGetPlayersInfo(const OrvaArray<OrvaID>& orva_ids,
                                         OrvaArray<PlayerPersonalInfo>* user_info_list,
                                         bool is_friend_only) = 0;
@@ -127,7 +130,7 @@ class IQueryProtocolMgr {
                                                               const OrvaBaseString& body,
                                                               OrvaGameID game_id) = 0;
 
-  /// The answer to an `OrvaCsProtocolQueryTask`, under the tag that came with it.
+  /// What became of an `OrvaCsProtocolQueryTask`, with the tag that came with it.
   virtual void OnCsProtocolQueryTaskResponse(const OrvaQueryUniversalProtoResult& response) = 0;
 };
 

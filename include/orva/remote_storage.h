@@ -1,6 +1,6 @@
-// Carries a player's saves of one game between this machine and the cloud. The platform's own
-// program does so before it starts a game and after the game has ended; a game without the platform
-// may do it itself.
+// Carries a player's saves of one game between this machine and the cloud. The platform's program
+// ("orva/platform_side.h") does so before it starts a game and after the game has ended; a game
+// without the platform's client may do it itself.
 //
 //   IOrvaStorage* saves = StorageHvbHelper::Instance().CreateRemoteStorage();
 //   saves->Initial(info);
@@ -8,6 +8,9 @@
 //
 // A `StorageBeginSyncResult` then tells whether something is to be carried, and which way. Sign in
 // first. One thing goes on at a time: what is asked for meanwhile fails, and changes nothing.
+//
+// Operations without a result are always answered by their event, also when they are refused. How
+// it ended says its `code`, not its `result`.
 #pragma once
 
 #include <cstdint>
@@ -18,7 +21,7 @@
 
 namespace pelmo {
 
-/// Results of these events.
+/// The `code` of these events, where it is not 0.
 enum OrvaStorageSyncCode : std::uint32_t {
   kSDKErrorSyncError = 1062010,         // it could not be found out
   kSDKErrorSyncConflict = 1062011,      // both sides have changed: ask the player
@@ -67,10 +70,13 @@ struct StorageUploadResult : OrvaEvent<kStorageUploadResult> {
   std::uint32_t file_count = 0;
 };
 
+/// Of a transfer. With `auto_sync` nobody is told of it.
 struct StorageSyncProgress : OrvaEvent<kStorageSyncProgress> {
   std::uint32_t progress = 0;   // percent
   std::uint32_t left_time = 0;  // seconds
 };
+
+// These have a `result`.
 
 struct StorageListRecentVersionResult : OrvaEvent<kStorageListRecentVersionResult> {
   OrvaArray<SpaceWorkVersionInfo> versions;
@@ -85,22 +91,22 @@ class IOrvaStorage : public IOrvaComponent {
   /// False when it lacks a game, a player or a folder, or when the saves lie elsewhere.
   virtual bool Initial(const RemoteStorageGameInfo& info) = 0;
 
-  /// `first_time` before the game, not after it. With `auto_sync` nobody is told of the progress.
-  /// Answered by a `StorageBeginSyncResult`.
+  /// `first_time` before the game, not after it. Answered by a `StorageBeginSyncResult`.
   virtual void BeginSynchronize(bool first_time, bool auto_sync) = 0;
   /// Takes the cloud's saves. Answered by a `StorageDownloadResult`. Not while the game runs.
   virtual void SynClientFromSvr() = 0;
   /// Gives this machine's saves to the cloud. Answered by a `StorageUploadResult`.
   virtual void SynSvrFromClient() = 0;
-  /// Ends what runs, for games whose saves are not kept as a work. No result follows for it.
+  /// Ends what runs, for games whose saves are not kept as a work. No event follows for it.
   virtual void SetRequestStopped(bool stopped) = 0;
   virtual bool GetQuota(std::uint32_t* total_quota_bytes, std::uint32_t* available_quota_bytes) = 0;
-  /// Ends a transfer. No result follows for it.
+  /// Ends a transfer. No event follows for it.
   virtual void CancelSync() = 0;
 
-  /// Answered by a `StorageListRecentVersionResult`.
+  /// True is answered by a `StorageListRecentVersionResult`.
   virtual bool AsyncListRecentStorages() = 0;
-  /// Back to one of them. Answered by a `StorageSyncSpecifiedVersionResult`.
+  /// Back to one of them; not while the game runs. True is answered by a
+  /// `StorageSyncSpecifiedVersionResult`.
   virtual bool AsyncRevertStorageToVersion(const SpaceWorkVersionInfo& version) = 0;
 
   virtual void SetIsAutoSync(bool auto_sync) = 0;

@@ -12,15 +12,14 @@
 //   work->SetName("At the lake");
 //   work->SetVersion("1.0");
 //   work->SetContentFromFolder("/home/ada/pictures/lake");
-//   work->StartSync("the lake");
+//   work->StartSync("the lake");  // and when its event has come: work->Release();
 //
 // A known work is listed (`AsyncQuerySpaceWorks`) or refreshed (`AsyncUpdateMetadata`) first: only
 // then it is known what it is. `StartSync` without changes fetches it, into the folder that
-// `GetWorkLocalFolder` names. Works of type mod are fetched by the platform's client;
-// `GetSpaceWorkState` shows when they are there.
+// `GetWorkLocalFolder` names.
 //
-// Sign in before anything else. No call waits for a server, and any thread may make it. What a
-// game sets shows in the getters once it has been uploaded and refreshed.
+// Sign in before anything else. What a game sets shows in the getters once it has been uploaded and
+// refreshed.
 #pragma once
 
 #include <cstdint>
@@ -41,7 +40,7 @@ enum EnumOrvaSpaceWorkType : std::int32_t {
   kOrvaSpaceWorkTypeMod = 0,
   kOrvaSpaceWorkTypeScreenShot = 1,
   kOrvaSpaceWorkTypeModGroup = 2,
-  kOrvaSpaceWorkTypeGameSave = 3,
+  kOrvaSpaceWorkTypeGameSave = 3,  // the library's own ("orva/remote_storage.h"); brings no events
   kOrvaSpaceWorkTypeRefundScreenShot = 4,
   kOrvaSpaceWorkTypeGameInternal = 5,  // always public
 };
@@ -125,22 +124,24 @@ struct UpdateMetadataOptions {
   bool query_vote_detail = false;  // for GetVoteDetail
 };
 
-/// One work. Getters read the servers' record, as it was last listed or refreshed; arrays get the
-/// values behind what they hold. Setters note a change for the next `StartSync`.
+/// One work. Getters read the servers' record, as it was last listed or refreshed. Setters note a
+/// change for the next `StartSync`.
 class IOrvaSpaceWork : public IOrvaComponent {
  public:
-  /// Ends what runs for the work. The object stays, and may be used again.
+  /// Ends what runs for the work; the event of a download may not come then. The object stays, and
+  /// may be used again. `Release` does it too.
   virtual void Close() = 0;
   /// 0 until a new work has been uploaded.
   virtual const OrvaSpaceWorkID& GetSpaceWorkID() = 0;
   /// Whether the player is one of its creators.
   virtual bool Editable() = 0;
 
-  /// Uploads the changes; without any, fetches the work. One `SyncSpaceWorkResult` follows, unless
-  /// the call is refused.
+  /// Uploads the changes; without any, fetches the work. Answered by a `SyncSpaceWorkResult`. Only
+  /// a mod is fetched by the platform's client, without an event: `GetSpaceWorkState` shows when it
+  /// is there.
   virtual OrvaResult StartSync(const OrvaBaseString& user_data) = 0;
   virtual OrvaResult GetSyncProgress(OrvaSpaceWorkSyncProgress* progress) = 0;
-  /// The event of the synchronisation still comes, with `kErrorUserSpaceUserCancelSync`.
+  /// The event of `StartSync` still comes, with `kErrorUserSpaceUserCancelSync`.
   virtual OrvaResult CancelSync() = 0;
   virtual OrvaResult GetWorkLocalFolder(OrvaBaseString* folder) = 0;
 
@@ -270,6 +271,7 @@ struct AsyncUpdateMetadataResult : OrvaEvent<kAsyncUpdateMetadataResult> {
   EnumOrvaSpaceWorkType space_work_type = kOrvaSpaceWorkTypeMod;
 };
 
+/// An upload or a download has ended.
 struct SyncSpaceWorkResult : OrvaEvent<kSyncSpaceWorkResult> {
   OrvaSpaceWorkID space_work_id = 0;
 };

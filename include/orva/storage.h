@@ -8,7 +8,8 @@
 //   file->Close();
 //   file->Release();
 //
-// Each player has saves of his own: sign him in first. Without a player every operation fails.
+// Each player has saves of his own: sign him in first. Without a player there are none, and every
+// operation on them fails. Reading and writing take as long as the disk does.
 //
 // Names are UTF-8, with "/" or "\" between folders. Write a save in one piece: it takes the place
 // of the old one in one step, and a game or a machine that fails in the middle leaves that one
@@ -37,14 +38,16 @@ class IOrvaFile : public IOrvaComponent {
   /// Bytes written. The file ends behind them.
   virtual std::uint32_t Write(const void* buffer, std::uint32_t size, OrvaResult* result) = 0;
 
-  // Up to 100 MiB each, one after the other. Answered by `AsyncReadFileResult` and
-  // `AsyncWriteFileResult`, unless the file is released before.
+  // Up to 100 MiB each, one after the other. `Release` ends the events, but not the writing.
+
+  /// Answered by an `AsyncReadFileResult`.
   virtual OrvaResult AsyncRead(std::uint32_t size, const OrvaBaseString& user_data) = 0;
+  /// Answered by an `AsyncWriteFileResult`.
   virtual OrvaResult AsyncWrite(const void* buffer, std::uint32_t size,
                                 const OrvaBaseString& user_data) = 0;
 
   virtual std::uint32_t GetSize() = 0;
-  /// Behind the last write that was accepted. `Release` does it too.
+  /// Once all that was accepted is written. `Release` does it too.
   virtual void Close() = 0;
 };
 
@@ -74,21 +77,27 @@ class IOrvaStreamFile : public IOrvaComponent {
   /// As the cloud knows it: "replays%5C1". Every operation takes this name too.
   virtual const OrvaBaseString& GetFilename() = 0;
 
-  // Less than 100 MiB each, one after the other. Answered by `AsyncReadStreamFileResult` and
-  // `AsyncWriteStreamFileResult`.
+  // Less than 100 MiB each, one after the other. What is dropped at the end (`Close`) brings no
+  // event.
+
+  /// Answered by an `AsyncReadStreamFileResult`.
   virtual OrvaResult AsyncRead(std::int32_t offset, std::uint32_t size,
                                const OrvaBaseString& user_data) = 0;
+  /// Answered by an `AsyncWriteStreamFileResult`.
   virtual OrvaResult AsyncWrite(const void* buffer, std::uint32_t size,
                                 const OrvaBaseString& user_data) = 0;
   virtual std::uint64_t GetSize() = 0;
 
-  /// Ends reading and writing for good. Requests that still wait are dropped: 1011014 for writes. A
-  /// file that was to replace another one lacks them then, and the other one stays. 1011014 and
-  /// 1011015 also say that a write or a read is just under way: close the file again after its
-  /// event.
+  /// Ends reading and writing for good. Writes that still wait are dropped: 1011014. A file that
+  /// was to replace another one lacks them then, and the other one stays. 1011014 and 1011015 also
+  /// say that a write or a read is just under way: close the file again after its event.
   virtual OrvaResult Close() = 0;
+  /// Ends them likewise, and leaves the file as it is. `Release` does it too.
   virtual void Cancel() = 0;
 };
+
+// Stream files take the cloud: 1010008 while the platform is offline, 1011021 where cloud storage
+// is off for the game, 1011022 where it is off for the player.
 
 struct OrvaStreamFileOption {
   /// Not 0: the file gets its name when it is closed, and a file that has it stays until then.
@@ -136,24 +145,26 @@ struct AsyncDeleteStreamFileResult : OrvaEvent<kAsyncDeleteStreamFileResult> {
   OrvaBaseString filename;
 };
 
-/// In bytes. The result is 1011009 when the player's saves need more than he has.
+/// In bytes, as the platform's client has told; 0 before that. The result is 1011009 when the
+/// player's saves need more than he has.
 struct AsyncQueryQuotaResult : OrvaEvent<kAsyncQueryQuotaResult> {
   std::uint64_t total_quota = 0;
   std::uint64_t available_quota = 0;
 };
 
 struct OrvaSyncFileOption {
-  bool no_upload = false;
+  bool no_upload = false;  // the save stays on this machine
 };
 
+/// What the setters of `IOrvaSpaceWork` take ("orva/space_work.h").
 struct OrvaShareStorageToSpaceWorkOption {
-  std::uint32_t type = 0;
+  std::uint32_t type = 0;  // not read: it is a mod
   OrvaBaseString name;
   OrvaBaseString description;
   OrvaBaseString preview_path;
   OrvaBaseString version;
   OrvaArray<OrvaBaseString> tags;
-  std::uint32_t share_level = 0;
+  std::uint32_t share_level = 0;  // an `EnumOrvaSpaceWorkShareLevel`
   OrvaBaseString metadata_key;
   OrvaBaseString metadata_value;
 };
@@ -171,7 +182,6 @@ class IOrvaStorageHelper {
   /// An existing save reads as empty, and goes with the first `Write` or with `Close`.
   virtual IOrvaFile* CreateFile(const OrvaBaseString& name, OrvaResult* result) = 0;
   virtual bool IsFileExist(const OrvaBaseString& name) = 0;
-  /// Adds the names of all saves.
   virtual bool ListFiles(OrvaArray<OrvaBaseString>* names) = 0;
   virtual OrvaResult RemoveFile(const OrvaBaseString& name) = 0;
   /// Whether the cloud has the save as it is.
@@ -179,16 +189,22 @@ class IOrvaStorageHelper {
   /// When it was last written, in seconds since 1970.
   virtual OrvaResult GetFileTimestamp(const OrvaBaseString& name, std::uint64_t* time_stamp) = 0;
   virtual std::uint32_t GetFileCount() = 0;
+  /// In the order of their names, from index 0.
   virtual OrvaResult GetFileNameAndSize(std::uint32_t index, OrvaBaseString* name,
                                         std::uint64_t* size) = 0;
 
-  /// Answered by an `AsyncQueryQuotaResult`.
+  /// Answered by an `AsyncQueryQuotaResult`. 1010008 while the platform is offline.
   virtual OrvaResult AsyncQueryQuota() = 0;
+  /// For a save that there is.
   virtual OrvaResult SetSyncFileOption(const OrvaBaseString& name,
                                        const OrvaSyncFileOption& option) = 0;
+  // As the platform's client has told; false before that.
+
   virtual bool IsCloudStorageEnabledForApp() = 0;
   virtual bool IsCloudStorageEnabledForPlayer() = 0;
-  /// Answered by a `ShareStorageToSpaceWorkResult`.
+
+  /// Uploads all saves as a work of the player's. Answered by a `ShareStorageToSpaceWorkResult`; a
+  /// `SyncSpaceWorkResult` of the library's own comes before it. `kFailure` while it is under way.
   virtual OrvaResult FileShareToSpaceWork(const OrvaShareStorageToSpaceWorkOption* option,
                                           const OrvaBaseString& user_data) = 0;
 
@@ -196,21 +212,26 @@ class IOrvaStorageHelper {
   virtual IOrvaStreamFile* OpenStreamFile(const OrvaBaseString& name,
                                           const OrvaStreamFileOption& option,
                                           OrvaResult* result) = 0;
-  // Answered by the events of their names.
+  /// Those whose names match the pattern, in which "*" stands for any text. Answered by an
+  /// `AsyncListFileResult`.
   virtual OrvaResult AsyncListStreamFiles(const OrvaBaseString& pattern,
                                           const OrvaListStreamFileOption& option,
                                           const OrvaBaseString& user_data) = 0;
+  /// Answered by an `AsyncRenameStreamFileResult`.
   virtual OrvaResult AsyncRenameStreamFile(const OrvaBaseString& name,
                                            const OrvaBaseString& new_name,
                                            const OrvaBaseString& user_data) = 0;
+  /// Answered by an `AsyncDeleteStreamFileResult`.
   virtual OrvaResult AsyncDeleteStreamFile(const OrvaBaseString& name,
                                            const OrvaBaseString& user_data) = 0;
+
+  // These do nothing.
 
   virtual std::uint32_t ReservedFirst(std::uint32_t) = 0;
   virtual std::uint32_t ReservedSecond(std::uint32_t, std::uint32_t) = 0;
 };
 
-/// What the platform's own program needs beside that.
+/// What the platform's program ("orva/platform_side.h") needs beside that.
 class IStorageHvbHelper : public IOrvaStorageHelper {
  public:
   /// Carries saves between this machine and the cloud. End it with its `Release`.
@@ -218,7 +239,7 @@ class IStorageHvbHelper : public IOrvaStorageHelper {
 
   virtual void SetCloudStorageEnabledForPlayer(OrvaGameID game_id, bool enabled) = 0;
   virtual void SetCloudStorageEnabledForApp(OrvaGameID game_id, bool enabled) = 0;
-  /// Tells a running game of both.
+  /// Tells a running game of both. False when none is connected.
   virtual bool SyncCloudStorageEnabledInfoToGame(OrvaGameID game_id) = 0;
 
   /// The space work that holds the saves of a game; 0 changes nothing.

@@ -5,12 +5,12 @@
 //   input.EnableMultiLanguagesInput(true, {});  // the game's window is shown and has the keyboard
 //
 // From then on the input method sees the keys of that window first. Those that it takes do not
-// reach the game; they come back as `kOrvaIMEHelperTextInputCompositionState` and, once the text is
-// written, `kOrvaIMEHelperTextInputSelectedResult`. All others come as ever. The window gets focus
-// events of the kinds NotifyGrab and NotifyUngrab with each key: pass over them.
+// reach the game; they come back as an `OrvaIMEHelperTextInputCompositionState` and, once the text
+// is written, an `OrvaIMEHelperTextInputSelectedResult`. All others come as ever. The window gets
+// focus events of the kinds NotifyGrab and NotifyUngrab with each key: pass over them.
 //
-// The window must be an X11 window. All calls are made on the thread that calls `OrvaFireEvents`.
-// None waits, and each answers `kSuccess` or `kFailure`.
+// The window must be an X11 window. All calls are made on the thread that calls `OrvaFireEvents`,
+// and none is answered by an event.
 #pragma once
 
 #include <cstdint>
@@ -35,12 +35,12 @@ struct OrvaIMEHelperTextInputCompositionState : OrvaEvent<kOrvaIMEHelperTextInpu
   std::uint32_t composition_state = 0;  // 1 begins, 2 has changed, 3 has ended
 };
 
-/// The platform's own window for a line of text.
+/// The platform's own window for a line of text. It gets what is explained here, and no more.
 struct OrvaTextInputWindowOption {
-  bool show_password_input = false;
+  bool show_password_input = false;  // shows dots
   bool enable_multi_line_edit = false;
   bool auto_cancel = false;
-  OrvaBaseString tips_text;
+  OrvaBaseString tips_text;  // says what to write
   OrvaBaseString description;
   OrvaBaseString content;  // stands there at first
   bool min_window = false;
@@ -58,16 +58,17 @@ struct OrvaImeWindowOption {
 
 class OrvaTextInputHelper {
  public:
-  /// Asks the platform. Whether the player has closed the window again, the game sees from the
-  /// text.
+  /// Takes the platform's client. Whether the player has closed the window again, the game sees
+  /// from the text.
   virtual OrvaResult ShowTextInputWindow(const OrvaTextInputWindowOption& option) = 0;
-  /// What the player has written into that window the last time that he confirmed it.
+  /// What the player has written into that window when he last confirmed it.
   virtual void GetTextInputContent(OrvaBaseString* content) = 0;
   virtual OrvaResult HideTextInputWindow() = 0;
 
-  /// `kFailure` also when the platform cannot be told; the input method is there all the same.
+  /// `kFailure` also when the platform's client cannot be told; the input method is there all the
+  /// same. It cannot be ended while the platform's own window is shown.
   virtual OrvaResult EnableMultiLanguagesInput(bool enable, const OrvaImeWindowOption& option) = 0;
-  /// Where the platform shows the candidates.
+  /// Where the platform shows the candidates, after `EnableMultiLanguagesInput`.
   virtual OrvaResult SetCandidateListWindowPosition(const OrvaWindowPosition& position) = 0;
 
  protected:

@@ -1,5 +1,6 @@
 // Small services for a game: time, pictures, texts of results, the word filter, where the player
-// is.
+// is. Two operations ask the platform's servers and take as long as they do: do not call them on
+// the thread that draws.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +13,7 @@
 
 namespace pelmo {
 
-/// Answers `AsyncGetImageData`. The pixels are rows of 8-bit red, green, blue and alpha.
+/// The pixels are rows of 8-bit red, green, blue and alpha.
 struct OrvaGetImageDataResult : OrvaEvent<kOrvaGetImageDataResult> {
   OrvaArray<unsigned char> pixels;
   std::uint32_t width = 0;
@@ -40,7 +41,7 @@ class OrvaCrashBuffer {
 };
 
 using OrvaCrashCallback = void (*)(OrvaCrashBuffer* comment, OrvaCrashBuffer* detail);
-/// Called on whichever thread has something to warn of.
+/// Called on whichever thread has made a wrong call.
 using OrvaWarningCallback = void (*)(std::uint32_t level, const char* message);
 
 class IOrvaUtils {
@@ -52,26 +53,29 @@ class IOrvaUtils {
   virtual std::uint32_t GetTimeFromServer() = 0;
 
   /// Loads a picture from a file or a web address, and scales it; a width or height of 0 keeps the
-  /// picture's own. The pixels come as an `OrvaGetImageDataResult`.
+  /// picture's own. Answered by an `OrvaGetImageDataResult`.
   virtual OrvaResult AsyncGetImageData(const OrvaBaseString& image_path,
                                        std::uint32_t scale_to_width, std::uint32_t scale_to_height,
                                        const OrvaBaseString& user_data) = 0;
 
+  /// As `ResultText` in "orva/result.h".
   virtual void GetResultText(OrvaResult result, OrvaBaseString* text) = 0;
 
-  /// For texts of up to 16,383 bytes. Asks the platform's servers, and takes as long as they do.
-  /// When they cannot be reached, every text is clean.
+  /// Finds the platform's words in a text of up to 16,383 bytes. Asks the servers, unless the word
+  /// database is here (`AsyncSetupDirtyWordsFilter` in "orva/platform_utils.h"). When they cannot
+  /// be reached either, the text is clean, if the platform has not settled it otherwise.
   virtual OrvaResult DirtyWordsFilter(const OrvaBaseString& text, bool replace_sensitive,
                                       OrvaDirtyWordsResult* result) = 0;
 
   /// Always 1.
   virtual std::uint32_t GetFixedValue() = 0;
 
-  /// Type 1: the command line with which the platform launched this game. Type 2: gets ready for a
-  /// dedicated server of the game, which the game then starts with these parameters.
+  /// Type 1: the command line with which the platform launched this game; empty until its client
+  /// has told it. Type 2: gets ready for a dedicated server of the game, which the game then starts
+  /// with these parameters.
   virtual OrvaResult GetLaunchAppParameters(std::uint32_t app_type, OrvaBaseString* parameters) = 0;
 
-  /// Such as "zh_CN".
+  /// Such as "zh_CN", which it also is until the platform's client has told another one.
   virtual OrvaResult GetPlatformLanguageCode(OrvaBaseString* language_code) = 0;
 
   /// Always refused at present: it takes a crash reporter, and the library has none.
@@ -81,7 +85,7 @@ class IOrvaUtils {
   /// calls.
   virtual OrvaResult SetWarningMessageCallback(OrvaWarningCallback callback) = 0;
 
-  /// Asks the platform's servers the first time, and then takes as long as they do.
+  /// Such as "SE". Asks the servers the first time.
   virtual OrvaResult GetCountryCodeOfCurrentLoggedInIP(OrvaBaseString* country_code) = 0;
 
   virtual ~IOrvaUtils() = default;

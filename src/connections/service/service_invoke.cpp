@@ -8,6 +8,7 @@
 #include "core/operation.h"
 #include "core/sdk_global.h"
 #include "orva/callback_mgr.h"
+#include "orva/platform_side.h"
 #include "platform/clock.h"
 #include "service/qos.h"
 #include "service/request_pack.h"

@@ -4,6 +4,7 @@
 
 #include "core/sdk_global.h"
 #include "orva/callback_mgr.h"
+#include "orva/platform_side.h"
 #include "orva/share/proto/cs/orva_id_message.pb.h"
 #include "service/sandbox_testing.h"
 

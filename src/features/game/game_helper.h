@@ -11,7 +11,6 @@
 
 #include "base/guarded.h"
 #include "link/pelmo_connector.h"
-#include "orva/event.h"
 #include "orva/game_helper.h"
 
 namespace pelmo {

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "orva/event.h"
+#include "orva/game_helper.h"
 #include "orva/id.h"
 
 namespace pelmo {

@@ -15,6 +15,7 @@ namespace {
 OrvaResult QueryOrvaID(std::string_view name, uint64_t hvb_id, OrvaGameID game_id,
                        OrvaID* orva_id) {
   ORVA_LOG(kTrace, "{}, hvb_id = [{}], game_id = [{}]", name, hvb_id, game_id);
+  if (orva_id == nullptr) return kErrorInvalidParam;
   ::orva::QueryOrvaidRequest request;
   ::orva::QueryOrvaidResponse response;
   request.set_game_id(game_id);
@@ -29,6 +30,7 @@ OrvaResult QueryOrvaID(std::string_view name, uint64_t hvb_id, OrvaGameID game_i
 OrvaResult QueryProtocolMgrImpl::SyncQueryHVBID(OrvaGameID game_id, OrvaID open_id,
                                                 uint64_t* hvb_id) {
   constexpr ServerCall kCall{"[QueryProtocolMgr]SyncQueryHVBID", "OrvaIDServer.GetHvbid"};
+  if (hvb_id == nullptr) return kErrorInvalidParam;
   ::orva::GetHvbidRequest request;
   ::orva::GetHvbidResponse response;
   request.set_openid(open_id);

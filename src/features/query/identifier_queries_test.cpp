@@ -28,6 +28,8 @@ TEST(IdentifierQueries, TranslateBothWays) {
   EXPECT_EQ(player, kPlayer);
   EXPECT_EQ(queries.SyncQueryOrvaID(kStranger, kGame, &player), kSuccess);
   EXPECT_EQ(player, 0u);
+  EXPECT_EQ(queries.SyncQueryHVBID(kGame, kPlayer, nullptr), kErrorInvalidParam);
+  EXPECT_EQ(queries.SyncQueryOrvaID(kAccount, kGame, nullptr), kErrorInvalidParam);
 
   host.SetFaults(R"([{"do": "other_key"}])");
   EXPECT_EQ(queries.SyncQueryHVBID(kGame, kPlayer, &account), 1030004);

@@ -38,6 +38,7 @@ std::unique_ptr<Event> NewStreamEvent(const std::string& user_data, OrvaResult r
 
 /// Whether the player may use them now.
 OrvaResult StorageHvbHelperImpl::CheckStreamFiles(const char* operation) {
+  if (is_shut_down_) return kFailure;
   if (!IsCloudStorageEnabledForApp()) {
     return ORVA_FAIL(kStorageOffForAppResult,
                      "[OrvaRemoteStorage][StorageHvbHelper::{}]IsCloudStorageEnabledForApp false",

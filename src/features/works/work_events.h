@@ -1,10 +1,15 @@
 // Events about saves, which the cloud storage gets in place of those that games get.
 #pragma once
 
+#include <cstdint>
+
 #include "orva/event.h"
 #include "orva/space_work.h"
 
 namespace pelmo {
+
+constexpr std::uint32_t kSWInternalRemoteStorageUpdateMetaResult = 205001;
+constexpr std::uint32_t kSWInternalRemoteStorageSyncResult = 205002;
 
 struct SWInternalRemoteStorageUpdateMetaResult
     : OrvaEvent<kSWInternalRemoteStorageUpdateMetaResult> {
