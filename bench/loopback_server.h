@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstdlib>
 #include <map>
 #include <string>
@@ -27,6 +28,8 @@ class LoopbackServer {
   }
 
   uint16_t port() const { return port_; }
+  /// How long a request and its reply are on their way from now on.
+  void SetDistance(std::chrono::milliseconds distance) { distance_ = distance; }
   /// That have been opened so far.
   size_t connections() const { return connections_; }
 
@@ -65,6 +68,7 @@ class LoopbackServer {
       if (length < end) body_size = std::strtoul(&head[length + name.size()], nullptr, 10);
     } while (head_size == 0 || received < head_size + body_size);
 
+    std::this_thread::sleep_for(distance_.load());
     const std::string_view line(head.data(), head.find(" HTTP/1.1\r\n"));
     for (const auto& [path, reply] : replies_) {
       if (line.ends_with(path)) BIO_write(connection, reply.data(), static_cast<int>(reply.size()));
@@ -77,4 +81,5 @@ class LoopbackServer {
   BIO* const listener_;
   uint16_t port_ = 0;
   std::atomic<size_t> connections_ = 0;
+  std::atomic<std::chrono::milliseconds> distance_{};
 };

@@ -10,52 +10,22 @@
 
 #include "base/common.h"
 #include "base/log.h"
-#include "codec/encoding.h"
 #include "codec/tea.h"
 #include "compare.h"
 #include "http/transfer.h"
 #include "loopback_server.h"
-#include "orva/share/proto/orva_common_message.pb.h"
 #include "platform/process.h"
-#include "platform/random.h"
 #include "service/request_pack.h"
 #include "service/service_invoke.h"
+#include "service_reply.h"
 
 namespace {
 
 using namespace pelmo;
 
 constexpr size_t kBlock = 512'000;
-const BodyKey kKey = platform::NewGuid();
 const std::string kSmallCall = "OrvaIDServer.GetHvbid", kUpload = "StorageServer.UploadFile",
                   kDownload = "StorageServer.DownLoadFile";
-
-OrvaServiceGameTicket Ticket() {
-  OrvaServiceGameTicket ticket;
-  ticket.game_id = 2000123;
-  ticket.user_id = 700001;
-  ticket.body_key = kKey;
-  ticket.ticket_length = 96;
-  return ticket;
-}
-
-/// A reply that vouches for its body, as all calls take it.
-std::string Reply(const std::string& body) {
-  ::orva::TicketValidator validator;
-  validator.set_random(5);
-  validator.set_userid(Ticket().user_id);
-  validator.set_gameid(Ticket().game_id);
-  validator.set_content_len_crc(ContentLengthCrc(body.size()));
-  ::orva::Credential credential;
-  credential.set_userid(Ticket().user_id);
-  credential.set_random(5);
-  credential.set_encrypted_validator(TeaEncrypt(validator.SerializeAsString(), kKey));
-  return fmt::format(
-      "HTTP/1.1 200 OK\r\nContent-Length: {}\r\nX-Orva-Error: {}\r\nX-Orva-Credential: "
-      "{}\r\n\r\n{}",
-      body.size(), Common::Base64Encode(R"({"error_code": 0})"),
-      Common::Base64Encode(credential.SerializeAsString()), body);
-}
 
 void Check(bool condition, const char* what) {
   if (condition) return;
@@ -127,11 +97,12 @@ void CompareCalls(const char* name, const std::string& method, const std::string
 }
 
 void CompareCalls() {
-  static LoopbackServer server({{kSmallCall, Reply(TeaEncrypt(std::string(100, 'x'), kKey))},
-                                {kUpload, Reply("taken")},
-                                {kDownload, Reply(std::string(kBlock, 'x'))}});
+  static LoopbackServer server(
+      {{kSmallCall, ServiceReply(TeaEncrypt(std::string(100, 'x'), kServiceKey))},
+       {kUpload, ServiceReply("taken")},
+       {kDownload, ServiceReply(std::string(kBlock, 'x'))}});
   ServiceInvoke::ServiceInit("127.0.0.1", server.port(), "http");
-  ServiceInvoke::SetGameTicket(Ticket());
+  ServiceInvoke::SetGameTicket(ServiceTicket());
   CompareCalls("1,000 small calls", kSmallCall, std::string(100, 'x'), 1000);
   CompareCalls("200 blocks of 512,000 bytes, up", kUpload, std::string(kBlock, 'x'), 200);
   CompareCalls("200 blocks of 512,000 bytes, down", kDownload, "which", 200);
@@ -160,7 +131,7 @@ void CompareHttps(const std::filesystem::path& folder) {
   Check(SSL_CTX_use_certificate_chain_file(tls, own.c_str()) == 1 &&
             SSL_CTX_use_PrivateKey_file(tls, own.c_str(), SSL_FILETYPE_PEM) == 1,
         "the certificate does not load");
-  static LoopbackServer server({{"/page", Reply("page")}}, tls);
+  static LoopbackServer server({{"/page", ServiceReply("page")}}, tls);
   const std::string url = fmt::format("https://localhost:{}/page", server.port());
   setenv("SSL_CERT_FILE", authorities.c_str(), 1);
   CurlAlone alone(url, authorities);
@@ -231,14 +202,14 @@ class PlainLoop {
     return uint64_t{y} << 32 | z;
   }
 
-  const uint64_t first_ = Load(&kKey[0]), second_ = Load(&kKey[8]);
+  const uint64_t first_ = Load(&kServiceKey[0]), second_ = Load(&kServiceKey[8]);
   const uint32_t a_ = static_cast<uint32_t>(first_ >> 32), b_ = static_cast<uint32_t>(first_);
   const uint32_t c_ = static_cast<uint32_t>(second_ >> 32), d_ = static_cast<uint32_t>(second_);
 };
 
 void CompareCipher() {
   constexpr int kCount = 50;
-  const std::string text(100'000, 'x'), enciphered = TeaEncrypt(text, kKey);
+  const std::string text(100'000, 'x'), enciphered = TeaEncrypt(text, kServiceKey);
   std::string out(enciphered.size(), '\0');
   const PlainLoop plain;
   plain.Decipher(enciphered, &out);
@@ -247,7 +218,7 @@ void CompareCipher() {
   Compare(
       "enciphering", Unit::kMegabytesPerSecond, size,
       [&] {
-        for (int i = 0; i < kCount; ++i) TeaEncrypt(text, kKey);
+        for (int i = 0; i < kCount; ++i) TeaEncrypt(text, kServiceKey);
       },
       [&] {
         for (int i = 0; i < kCount; ++i) plain.Encipher(text, &out);
@@ -255,7 +226,7 @@ void CompareCipher() {
   Compare(
       "deciphering", Unit::kMegabytesPerSecond, size,
       [&] {
-        for (int i = 0; i < kCount; ++i) TeaDecrypt(enciphered, kKey);
+        for (int i = 0; i < kCount; ++i) TeaDecrypt(enciphered, kServiceKey);
       },
       [&] {
         for (int i = 0; i < kCount; ++i) plain.Decipher(enciphered, &out);

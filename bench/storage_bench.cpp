@@ -2,6 +2,9 @@
 // `read` and `write`. Whole saves are replaced on both sides as they should be: beside the old one,
 // with their bytes on the medium before they take its place. The library also keeps account of
 // them.
+//
+// And the frames of a program that pumps the library's events while its saves go to the cloud,
+// which copies them on this machine too: large saves against small ones.
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -10,10 +13,12 @@
 #include <filesystem>
 #include <string>
 
+#include "cloud_saves/saves_testing.h"
 #include "compare.h"
 #include "core/common_info.h"
 #include "core/sdk_global.h"
 #include "orva/storage.h"
+#include "service/sandbox_testing.h"
 
 namespace {
 
@@ -105,6 +110,61 @@ void CompareWholeSaves(const char* name, uint32_t size) {
       });
 }
 
+/// How the program that carries the saves fares meanwhile.
+class Carrier {
+ public:
+  Carrier() {
+    OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
+    SandboxHost::Instance();
+    const std::string place = folder + "/carried";  // where no saves are yet
+    CommonInfo::Instance().SetWStringValue(FolderKey::kCloudRootFolder, place);
+    RemoteStorageGameInfo info;
+    info.game_id = CurrentGame();
+    info.user_id = CurrentPlayer();
+    info.file_path = place + "/cloud_storage";
+    info.total_quota = UINT32_MAX;
+    Check(saves_->Initial(info));
+    saves_->BeginSynchronize(true, false);
+    LongestFrame();
+  }
+
+  /// In seconds, while a save of that size goes up.
+  double Upload(size_t size) {
+    IOrvaFile* const save = StorageHvbHelper::Instance().CreateFile("large", nullptr);
+    const std::string piece(1'000'000, 'x');
+    for (size_t written = 0; written < size; written += piece.size()) {
+      Check(save->Write(piece.data(), static_cast<uint32_t>(piece.size()), nullptr) != 0);
+    }
+    save->Release();
+    saves_->SynSvrFromClient();
+    return LongestFrame();
+  }
+
+ private:
+  double LongestFrame() {
+    auto frame = [] {
+      PumpTasks();
+      CallbackMgr::Instance().PeekEvents();
+    };
+    double longest = 0;
+    while (told_.codes_.empty()) {
+      longest = std::max(longest, SecondsOf(frame));
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    Check(told_.NextCode() == 0);
+    return longest;
+  }
+
+  const std::shared_ptr<OrvaRemoteStorageImpl> saves_ = std::make_shared<OrvaRemoteStorageImpl>();
+  Told told_;
+};
+
+void CompareFrames() {
+  Carrier carrier;
+  const double small = carrier.Upload(1'000'000), large = carrier.Upload(500'000'000);
+  PrintResult("longest frame while 500 MB go up", Unit::kMilliseconds, 1, large, small);
+}
+
 }  // namespace
 
 int main() {
@@ -118,5 +178,7 @@ int main() {
   ComparePieces("read, 1 MiB pieces", "write, 1 MiB pieces", 1 << 20, 64);
   CompareWholeSaves("replace a save of 100 KB", 100'000);
   CompareWholeSaves("replace a save of 10 MB", 10'000'000);
+  PrintHead("frames", "1 MB saves");
+  CompareFrames();
   std::filesystem::remove_all(folder);
 }

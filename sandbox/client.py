@@ -45,6 +45,7 @@ NO_PAGES = 1010001  # the client shows none in windows
 ACCOUNT = {"err_code": "0", "pelmo_id": "900001", "orva_id": "700001", "nick_name": "Ada",
            "head_pic": "/pictures/ada.png"}  # of the servers
 STATES = [{"game_id": "2000123", "state": 3}, {"game_id": "2000124", "state": 1}]
+GAME_WITHOUT_STORAGE = 2000001
 
 
 def report(event, **values):
@@ -150,7 +151,8 @@ class Game(threading.Thread):
             "orva_id": int(ACCOUNT["orva_id"]), "hvb_id": int(ACCOUNT["pelmo_id"]),
             "user_data_path": os.path.join(self.options.user_data, ACCOUNT["orva_id"], str(self.game_id)),
             "nick_name": ACCOUNT["nick_name"], "face_url": self.account["head_pic"],
-            "platform_language": "en_US", "launch_command_line": "--from=client", **self.ticket()})
+            "platform_language": "en_US", "launch_command_line": "--from=client", **self.ticket(),
+            **self.storage()})
         report("game pipe", process=self.process)
         content = self.options.content and Content(self.options.content, self.game_id, pipe.send)
         try:
@@ -177,6 +179,18 @@ class Game(threading.Thread):
         user = {"game_id": self.game_id, "orva_id": player}
         return {"game_authority_info": {**user, "game_credential": {
             **user, "key_id": key_id, "session_key": key, "encrypted_game_ticket": data[:length]}}}
+
+    def storage(self):
+        """Where the player's saves are in the cloud. One game has them elsewhere."""
+        if self.game_id == GAME_WITHOUT_STORAGE:
+            return {}
+        try:
+            with urllib.request.urlopen(f"{self.options.servers}/sandbox/storage?player={ACCOUNT['orva_id']}"
+                                        f"&game={self.game_id}", timeout=15) as reply:
+                return {"storage_id": json.load(reply)}
+        except (OSError, ValueError) as error:
+            report("no storage", reason=str(error))
+            return {}
 
     def relay(self, pipe, call):
         """Makes a call to the servers for a game that cannot reach them."""

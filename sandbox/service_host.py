@@ -32,11 +32,11 @@ LARGEST_REQUEST = 64 << 20
 
 
 def make_site():
-    tickets = TicketOffice()
+    schemas, tickets = Schemas(SCHEMAS), TicketOffice()
     login = LoginSite(tickets)
-    control = Control(tickets, login)
+    control = Control(schemas, tickets, login)
     site = web.Application(middlewares=[control.watch], client_max_size=LARGEST_REQUEST)
-    site.add_routes(control.routes() + Calls(Schemas(SCHEMAS), tickets).routes() + pages.routes(control.reports)
+    site.add_routes(control.routes() + Calls(schemas, tickets).routes() + pages.routes(control.reports)
                     + login.routes() + files.routes() + STORE.routes() + STREAMS.routes())
     return site
 

@@ -13,6 +13,7 @@
 #include <numeric>
 #include <optional>
 
+#include "account_ticket.h"
 #include "core/common_info.h"
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
@@ -93,14 +94,6 @@ OrvaGameAuthorityInfo Ticket(OrvaID player) {
   return authority;
 }
 
-OrvaTicketInfo AccountTicket(uint64_t account) {
-  const auto ticket = servers.NewTicket<OrvaServiceTicket>(fmt::format("account={}", account));
-  return {.user_id = ticket.user_id,
-          .session_key = ticket.body_key,
-          .ticket_length = ticket.ticket_length,
-          .ticket = ticket.ticket};
-}
-
 /// Sends back what games number, and makes their calls.
 class Platform final : public IOrvaPlatformSideListener, public IOrvaEvent, public IOrvaCallResult {
  public:
@@ -140,7 +133,7 @@ int RunPlatform(uint32_t game_process, OrvaID player) {
   OrvaRegisterEvent(kOrvaCsProtocolQueryTask, &platform);
 
   const uint64_t account = player - kPlayer + kAccount;
-  if (side.SetTicket(AccountTicket(account)) != kSuccess) return 1;
+  if (side.SetTicket(AccountTicket(servers, account)) != kSuccess) return 1;
   CallbackMgr::Instance().AddCallResult(
       kOrvaQueryOrvaIDResult, &platform,
       QueryProtocolMgr::Instance().AsyncQueryOrvaID(account, kGame));

@@ -1,12 +1,10 @@
 // A large file of a player's over several lives of his game: each is a process, and the file is in
 // the cloud only.
 #include <gtest/gtest.h>
-#include <sys/mman.h>
 
 #include <map>
 
 #include "core/common_info.h"
-#include "object_store/object_store_testing.h"
 #include "orva/platform.h"
 #include "orva/storage.h"
 #include "platform/process_testing.h"
@@ -21,10 +19,6 @@ constexpr OrvaGameID kGame = 2000123;
 constexpr OrvaStreamFileOption kReplace{.use_temp_object = 1, .open_mode = 1};
 constexpr char kName[] = "replays/the last one";
 
-/// The number of the player's storage, which all lives share. The first one makes it.
-uint64_t& storage_id = *static_cast<uint64_t*>(
-    mmap(nullptr, sizeof(uint64_t), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
-
 class Game final : public IOrvaEvent {
  public:
   bool Start() {
@@ -38,8 +32,6 @@ class Game final : public IOrvaEvent {
                                  kAsyncListFileResult, kAsyncDeleteStreamFileResult}) {
       OrvaRegisterEvent(event, this);
     }
-    if (storage_id == 0) storage_id = NewStorage(CurrentPlayer(), kGame);
-    files().SetStorageID(kGame, storage_id);
     return true;
   }
 

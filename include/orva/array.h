@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <new>
+#include <type_traits>
 #include <utility>
 
 namespace pelmo {
@@ -55,7 +56,9 @@ class OrvaArray {
     T* buffer = capacity == 0 ? nullptr : static_cast<T*>(std::calloc(capacity, sizeof(T)));
     if (buffer == nullptr) return false;
 
-    for (std::uint32_t i = 0; i < capacity; ++i) ::new (static_cast<void*>(buffer + i)) T();
+    if constexpr (!std::is_arithmetic_v<T>) {  // which are made of zeros
+      for (std::uint32_t i = 0; i < capacity; ++i) ::new (static_cast<void*>(buffer + i)) T();
+    }
     if (keep) {
       std::move(begin(), end(), buffer);
     } else {

@@ -65,7 +65,9 @@ struct AsyncWriteFileResult : OrvaEvent<kAsyncWriteFileResult> {
   std::uint32_t written_length = 0;
 };
 
-/// A large file that lives in the cloud only: written at its end, read anywhere.
+/// A large file that lives in the cloud only: written at its end, read anywhere. It needs the place
+/// in the cloud that the platform makes for a player's saves: until that has a number
+/// (`GetStorageID`) all requests end with `kFailure`.
 ///
 ///   OrvaStreamFileOption option{1, 1};
 ///   IOrvaStreamFile* file = helper.OpenStreamFile("replays/1", option, &result);

@@ -16,11 +16,12 @@ OK = 0
 NO_SUCH_WORK, NOT_A_CREATOR, WRONG_VERSION, WRONG_LEVEL, UNDER_REVIEW = range(2240001, 2240006)
 PRIVATE, PUBLIC = 0, 2
 CHECKING = 0
+GAME_SAVE = 3
 BUCKET = "works-1"
 
 works, reviews, versions = {}, {}, {}  # the records by the works' numbers, and each work's versions
 subscribers, fans, scores = {}, {}, {}  # of works: players, and what players gave
-numbers = itertools.count(4001)
+numbers, storage_numbers = itertools.count(4001), itertools.count(3001)
 
 
 def changed(record, **fields):
@@ -95,6 +96,17 @@ def create_space_work(request, caller):
     work = changed(item, sw_id=next(numbers), version_id=0, create_time=now, last_update_time=now)
     works[work["sw_id"]] = work
     return {"retcode": OK, "item": work}
+
+
+def storage_of(player, game, item):
+    """The work that holds his saves. The platform has one made before his first game; `item` is an empty record."""
+    for number, work in works.items():
+        if (work["type"], work["game_id"]) == (GAME_SAVE, game) and is_creator(work, player):
+            return number
+    number, now = next(storage_numbers), int(time.time())
+    works[number] = changed(item, sw_id=number, type=GAME_SAVE, game_id=game, creator_orva_ids=[player],
+                            create_time=now, last_update_time=now)
+    return number
 
 
 def take_in(item, caller):

@@ -2,6 +2,7 @@
 
   GET  /sandbox/ticket?account=ID          the record of a new ticket: 331 bytes
   GET  /sandbox/ticket?player=ID&game=ID   the same for a game: 1,107 bytes
+  GET  /sandbox/storage?player=ID&game=ID  the number of the work that holds his saves, which is made if missing
   GET  /sandbox/sign?names=BEGIN&for=write the signature for objects, see object_store.py; seconds=
   GET  /sandbox/streams                    the sizes of the stream files, by their addresses
   GET  /sandbox/expire                     lets all signatures for stream files expire
@@ -29,6 +30,7 @@ from aiohttp import web
 from methods import friends, user_space
 from service import object_store, stream_store, tea
 from service.calls import encode_json
+from service.wire import Message
 
 
 # ---- faults ------------------------------------------------------------------------------------
@@ -139,12 +141,13 @@ FAULTS = {function.__name__: function for function in (
 # ---- the control interface -----------------------------------------------------------------------
 
 class Control:
-    def __init__(self, tickets, login):
-        self.tickets, self.login = tickets, login
+    def __init__(self, schemas, tickets, login):
+        self.schemas, self.tickets, self.login = schemas, tickets, login
         self.faults, self.requests, self.reports = [], [], []
 
     def routes(self):
         return [web.get("/sandbox/ticket", self.give_ticket),
+                web.get("/sandbox/storage", self.give_storage),
                 web.get("/sandbox/secrets", self.tell_secrets),
                 web.get("/sandbox/requests", lambda _: web.json_response(self.requests)),
                 web.get("/sandbox/reports", lambda _: web.json_response(self.reports)),
@@ -156,6 +159,11 @@ class Control:
         query = request.query
         user = int(query.get("account") or query["player"])
         return web.Response(body=self.tickets.issue(user, int(query.get("game", 0))).record())
+
+    async def give_storage(self, request):
+        player, game = (int(request.query[name]) for name in ("player", "game"))
+        item = Message(self.schemas, "orva.SpaceWorkItem")
+        return web.json_response(user_space.storage_of(player, game, item))
 
     async def give_versions(self, request):
         try:

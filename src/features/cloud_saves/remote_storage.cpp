@@ -78,7 +78,8 @@ bool OrvaRemoteStorageImpl::Initial(const RemoteStorageGameInfo& info) {
     game_info_ = info;
     saves_ = std::move(saves);
     service_ = info.game_id == kStorageServiceGame
-                   ? std::make_unique<StorageServiceRoute>(info, request_stopped_)
+                   ? std::make_unique<StorageServiceRoute>(
+                         info, [this] { return request_stopped_ || HasPlayerLeft(); })
                    : nullptr;
     if (OrvaSDKGlobal::Instance().IsPlatformOffline()) {
       StorageHvbHelper::Instance().SetStorageID(info.game_id,

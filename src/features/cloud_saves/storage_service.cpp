@@ -78,7 +78,7 @@ enum StorageService::Step : int32_t {
 template <class Request, class Response>
 bool StorageService::Ask(ServerCall call, Request* request, Response* response) const {
   const WorkCaller caller = WorkCaller::Now(player_, game_);
-  if (is_stopped_ || IsStopping() || !caller.IsSignedIn()) return false;
+  if (has_ended_() || IsStopping() || !caller.IsSignedIn()) return false;
   ::orva::Credential& credential = *request->mutable_stamp()->mutable_credential();
   credential.set_userid(player_);
   credential.set_gameid(game_);
@@ -87,7 +87,7 @@ bool StorageService::Ask(ServerCall call, Request* request, Response* response) 
   if constexpr (requires { response->retcode(); }) {
     ORVA_LOG(kTrace, "{}retcode:{}; retMsg:{}", call.name, response->retcode(), response->retmsg());
   }
-  return !is_stopped_;
+  return !has_ended_();
 }
 
 template <class Request, class Response>
@@ -95,7 +95,7 @@ bool StorageService::AskForBlock(const ServerCall& call, Request* request,
                                  Response* response) const {
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
     if (Ask(call, request, response)) return true;
-    if (is_stopped_) return false;
+    if (has_ended_()) return false;
   }
   return false;
 }

@@ -2,13 +2,14 @@
 // player and game. An object is announced with its digest, and then sent in blocks, from where the
 // service wants them.
 //
-// All of this blocks. Once the run is stopped, nothing more is asked, and everything fails.
+// All of this blocks. Once the run has ended, nothing more is asked, and everything fails.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "orva/id.h"
@@ -21,8 +22,8 @@ inline constexpr const char* kLabelFolder = "orva_storage_sign_folder";
 
 class StorageService {
  public:
-  StorageService(OrvaID player, OrvaGameID game, const std::atomic<bool>& is_stopped)
-      : player_(player), game_(game), is_stopped_(is_stopped) {}
+  StorageService(OrvaID player, OrvaGameID game, std::function<bool()> has_ended)
+      : player_(player), game_(game), has_ended_(std::move(has_ended)) {}
 
   struct Object {
     std::string version;  // what its name begins with, up to a "_"
@@ -72,7 +73,7 @@ class StorageService {
 
   const OrvaID player_;
   const OrvaGameID game_;
-  const std::atomic<bool>& is_stopped_;
+  const std::function<bool()> has_ended_;
 };
 
 }  // namespace pelmo

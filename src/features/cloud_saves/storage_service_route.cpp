@@ -44,9 +44,9 @@ bool HasSameContent(const std::string& path, const StorageFileDescription& file)
 }  // namespace
 
 StorageServiceRoute::StorageServiceRoute(const RemoteStorageGameInfo& info,
-                                         const std::atomic<bool>& is_stopped)
+                                         std::function<bool()> has_ended)
     : total_quota_(info.total_quota),
-      service_(info.user_id, info.game_id, is_stopped),
+      service_(info.user_id, info.game_id, std::move(has_ended)),
       saves_(RootOf(info) + '\\'),
       copy_root_(Common::GetParentFolder(RootOf(info)) + '\\' + std::to_string(info.user_id) +
                  "_Copy"),

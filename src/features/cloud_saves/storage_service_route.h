@@ -6,8 +6,8 @@
 // the storage helper and its description; what waits there to be uploaded is looked up each time.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -25,9 +25,10 @@ inline constexpr OrvaGameID kStorageServiceGame = 2000001;
 
 class StorageServiceRoute {
  public:
-  StorageServiceRoute(const RemoteStorageGameInfo& info, const std::atomic<bool>& is_stopped);
+  /// `has_ended` is asked while something runs: whether that is to go no further.
+  StorageServiceRoute(const RemoteStorageGameInfo& info, std::function<bool()> has_ended);
 
-  // Runs: they block, and answer 0 or an `OrvaStorageSyncCode`. Once stopped they fail.
+  // Runs: they block, and answer 0 or an `OrvaStorageSyncCode`.
   uint32_t CheckStatus();
   uint32_t Download();
   uint32_t Upload();

@@ -229,6 +229,19 @@ TEST_F(StorageServiceSaves, NeedRoom) {
   EXPECT_EQ(home_.Upload(), 0u);
 }
 
+TEST_F(StorageServiceSaves, EndWithTheirPlayer) {
+  home_.Save("a.sav", "level 1");
+  EXPECT_EQ(home_.Check(), kSDKErrorSyncNeedUpload);
+  servers_.SetFaults(R"([{"do": "delay", "seconds": 1, "path": "QueryVersion", "times": 1}])");
+  Requests();
+  home_.saves().SynSvrFromClient();
+  std::string requests;
+  EXPECT_TRUE(PumpUntil([&] { return !(requests += Requests()).empty(); }));
+  OrvaRemoteStorageImpl::OnPlayerLeaves();
+  EXPECT_EQ(told_.NextCode(), kSDKErrorUploadFailed);
+  EXPECT_EQ(requests + Requests(), "QueryVersion ") << "nothing goes out in the next one's name";
+}
+
 TEST_F(StorageServiceSaves, AnswerNothingOnceStopped) {
   servers_.SetFaults(R"([{"do": "delay", "seconds": 2, "path": "List", "times": 1}])");
   home_.saves().BeginSynchronize();

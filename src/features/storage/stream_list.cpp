@@ -4,7 +4,10 @@
 
 #include "storage/stream_list.h"
 
+#include <algorithm>
+#include <condition_variable>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <regex>
 #include <utility>
@@ -12,11 +15,15 @@
 
 #include "base/common.h"
 #include "base/log.h"
+#include "tasks/stop.h"
+#include "tasks/task.h"
 
 namespace pelmo {
 namespace {
 
 using Objects = std::vector<std::unique_ptr<OrvaNimObject>>;
+
+std::string NameOf(const OrvaNimObject& object) { return object.GetObjectPath().substr(1); }
 
 /// Those in folders come behind the others.
 int ListAll(const StreamPlace& place, Objects* objects) {
@@ -49,6 +56,49 @@ bool Matches(const std::string& name, const std::regex& expression) {
   }
 }
 
+/// The sizes of files, several of which are asked for at a time: each is a way to the store and
+/// back.
+class SizeQuery : public std::enable_shared_from_this<SizeQuery> {
+ public:
+  explicit SizeQuery(Objects files) : files_(std::move(files)), sizes_(files_.size()) {}
+
+  /// In the order of the files; 0 where the store does not say.
+  std::vector<uint64_t> Run() {
+    for (size_t i = 1; i < std::min(kAtOnce, files_.size()); ++i) {
+      PostAsyncTask([self = shared_from_this()] { self->AskForSizes(); });
+    }
+    AskForSizes();
+    const WaitsForOthers mark;
+    std::unique_lock lock(lock_);
+    answered_.wait(lock, LibraryStop(), [this] { return answers_ == files_.size(); });
+    return sizes_;
+  }
+  const Objects& files() const { return files_; }
+
+ private:
+  static constexpr size_t kAtOnce = 8;
+
+  void AskForSizes() {
+    std::unique_lock lock(lock_);
+    while (next_ < files_.size()) {
+      const size_t file = next_++;
+      lock.unlock();
+      uint64_t size = 0;
+      files_[file]->GetObjectSize(&size);
+      lock.lock();
+      sizes_[file] = size;
+      ++answers_;
+    }
+    answered_.notify_one();
+  }
+
+  const Objects files_;
+  std::mutex lock_;  // of all that follows
+  std::condition_variable_any answered_;
+  std::vector<uint64_t> sizes_;
+  size_t next_ = 0, answers_ = 0;
+};
+
 }  // namespace
 
 void DoListStreamFileImpl(const StreamPlace& place, const std::string& pattern,
@@ -71,14 +121,18 @@ void DoListStreamFileImpl(const StreamPlace& place, const std::string& pattern,
              pattern);
     return;
   }
-  for (const auto& object : objects) {
-    const std::string name = object->GetObjectPath().substr(1);
+  Objects wanted;
+  for (auto& object : objects) {
+    const std::string name = NameOf(*object);
     if (object->IsFolder() || IsTempObject(name) || !Matches(name, *expression)) continue;
     const uint32_t index = event->all_file_num++;
     if (index < event->start_index || index - event->start_index >= event->num_files) continue;
-    OrvaStreamFileInfo file{.filename = name};
-    object->GetObjectSize(&file.file_size);
-    event->file_list.PushBack(std::move(file));
+    wanted.push_back(std::move(object));
+  }
+  const auto query = std::make_shared<SizeQuery>(std::move(wanted));
+  const std::vector<uint64_t> sizes = query->Run();
+  for (size_t i = 0; i < sizes.size(); ++i) {
+    event->file_list.PushBack({.filename = NameOf(*query->files()[i]), .file_size = sizes[i]});
   }
 }
 

@@ -28,20 +28,11 @@ bool HasDrive(std::string_view path) {
 /// One "/" between names and none at the end; a drive is the root.
 std::string WithPlainSeparators(std::string_view text) {
   text = text.substr(0, text.find('\0'));
-  std::string path;
-  path.reserve(text.size());
-  if (HasDrive(text)) {
-    text.remove_prefix(2);
-    path = '/';
-  }
-  for (const char c : text) {
-    const bool separates = c == '\\' || c == '/';
-    if (!separates) {
-      path += c;
-    } else if (path.empty() || path.back() != '/') {
-      path += '/';
-    }
-  }
+  std::string path(text);
+  if (HasDrive(text)) path.replace(0, 2, "/");
+  std::ranges::replace(path, '\\', '/');
+  const auto is_double = [](char a, char b) { return a == '/' && b == '/'; };
+  path.erase(std::unique(path.begin(), path.end(), is_double), path.end());
   if (path.size() > 1 && path.back() == '/') path.pop_back();
   return path;
 }
