@@ -100,8 +100,7 @@ class Game(threading.Thread):
             threading.Thread(target=self.serve_game_pipe, daemon=True).start()
         last = 0
         try:
-            while length := self.pipe.recv(4):
-                data = self.pipe.recv(131072)
+            while (length := self.pipe.recv(4)) and (data := self.pipe.recv(131072)):
                 if struct.unpack("<I", length)[0] != len(data):
                     raise ValueError("a message is not as long as announced")
                 request = json.loads(data)

@@ -8,7 +8,9 @@
 //  3. It gives the ticket of the account that is signed in to `SetTicket`, and each new one.
 //  4. For each process of a game it calls `AddGame`, and `RemoveGame` when the process has ended. A
 //     game opens its pipe when it has its link to the client (docs/processes.md).
-//  5. It starts the program that shows pages and notices above games, and names it to `SetOverlay`.
+//  5. It carries the player's saves before a game starts and after it has ended
+//     ("orva/remote_storage.h").
+//  6. It starts the program that shows pages and notices above games, and names it to `SetOverlay`.
 //
 // The library makes the downloads that games ask for.
 //

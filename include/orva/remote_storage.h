@@ -41,7 +41,7 @@ struct RemoteStorageGameInfo {
   OrvaGameID game_id = 0;
   OrvaID user_id = 0;
   std::uint64_t session_id = 0;
-  OrvaBaseString file_path;        // the player's "cloud_storage" folder of this game
+  OrvaBaseString file_path;        // "cloud_storage" in the `user_data_path` that the game is told
   std::uint32_t total_quota = 0;   // bytes
   OrvaBaseString fixed_file_path;  // with `use_fixed_path`: where the game itself keeps its saves
   bool use_fixed_path = false;
@@ -93,7 +93,9 @@ class IOrvaStorage : public IOrvaComponent {
 
   /// `first_time` before the game, not after it. Answered by a `StorageBeginSyncResult`.
   virtual void BeginSynchronize(bool first_time, bool auto_sync) = 0;
-  /// Takes the cloud's saves. Answered by a `StorageDownloadResult`. Not while the game runs.
+  /// Takes the cloud's saves. Answered by a `StorageDownloadResult`. It fails while the game runs,
+  /// and when the game starts meanwhile. After `kSDKErrorNotSamePlayer` it makes room for this
+  /// player, and the other one finds his saves when he comes back.
   virtual void SynClientFromSvr() = 0;
   /// Gives this machine's saves to the cloud. Answered by a `StorageUploadResult`.
   virtual void SynSvrFromClient() = 0;

@@ -27,6 +27,16 @@ def player_of(account):
     return player if is_player(player) else 0
 
 
+def asker(request, caller):
+    """The player, and his game, whom a request's stamp names: he must be calling, or his account."""
+    credential = request["stamp"]["credential"]
+    player, game = credential["userid"], credential["gameid"]
+    owner = (account_of(player), 0) if caller.is_account else (player, game)
+    if owner != (caller.user, caller.game) or not game:
+        raise ValueError("the stamp does not name who is calling")
+    return player, game
+
+
 def wishes(account):
     return WISHES.get(account, [])
 

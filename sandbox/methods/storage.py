@@ -21,13 +21,7 @@ def refuse(code, reason):
 
 
 def tree_of(request, caller):
-    """Of the player whom the stamp names: he must be calling, or his account."""
-    credential = request["stamp"]["credential"]
-    player, game = credential["userid"], credential["gameid"]
-    owner = (players.account_of(player), 0) if caller.is_account else (player, game)
-    if owner != (caller.user, caller.game):
-        raise ValueError("the stamp does not name who is calling")
-    return trees.setdefault((player, game), {})
+    return trees.setdefault(players.asker(request, caller), {})
 
 
 def folder_path(name):

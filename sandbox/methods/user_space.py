@@ -2,12 +2,13 @@
 that its creators see. Whoever asks names himself in the stamp; a request that comes again, as its GUID
 tells, gets its first answer again."""
 import copy
+import dataclasses
 import hashlib
 import itertools
 import json
 import time
 
-from methods import method
+from methods import method, players
 from service.object_store import STORE
 from service.stream_store import STREAMS
 from service.tickets import PLAYER_USER
@@ -36,12 +37,12 @@ def user_space_method(name):
         answers = {}
 
         def answer(request, caller):
-            credential, guid = request["stamp"]["credential"], request["stamp"]["session_id"]["guid"]
-            if (credential["userid"], credential["gameid"], credential["userid_type"]) != (
-                    caller.user, caller.game, PLAYER_USER) or not guid:
-                raise ValueError("the stamp does not name who is calling")
+            player, game = players.asker(request, caller)
+            guid = request["stamp"]["session_id"]["guid"]
+            if request["stamp"]["credential"]["userid_type"] != PLAYER_USER or not guid:
+                raise ValueError("the stamp names no player, or no request")
             if guid not in answers:
-                answers[guid] = function(request, caller)
+                answers[guid] = function(request, dataclasses.replace(caller, user=player, game=game))
             return answers[guid]
 
         return method("UserSpaceServer." + name)(answer)

@@ -10,7 +10,8 @@
   GET  /sandbox/requests                   what came in, oldest first, but for /sandbox itself
   GET  /sandbox/reports                    the quality reports
   GET  /sandbox/messages                   what players have sent each other
-  GET  /sandbox/versions?work=NUMBER       all files of all versions of a work, one behind the other; 409 when one is missing
+  GET  /sandbox/versions?work=NUMBER       all files of all versions of a work, or of all works, one behind the other;
+                                           409 when one is missing
   POST /sandbox/faults                     how to misbehave from now on: a list of faults
 
 A fault is an object. "do" names one of the functions below. "path" is a part of the paths that it is
@@ -167,7 +168,8 @@ class Control:
 
     async def give_versions(self, request):
         try:
-            return web.Response(body=b"\n".join(user_space.stored_files(int(request.query["work"]))))
+            numbers = [int(request.query["work"])] if "work" in request.query else user_space.versions
+            return web.Response(body=b"\n".join(file for work in numbers for file in user_space.stored_files(work)))
         except (KeyError, ValueError) as missing:
             return web.Response(status=409, text=f"{missing} is missing")
 

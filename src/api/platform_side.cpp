@@ -83,6 +83,7 @@ class PlatformSide final : public OrvaPlatformSide,
     }
     games_[process] = {game_id, std::move(greeting)};
     RecordProcesses(game_id);
+    NoteGameStart(game_id);
     NamedPipeMgr::Instance().AddPipe(process + kFirstGamePipe, PipeRole::kGuest);
     OverlayLink::Instance().AddGame(process);
     Greet(process);

@@ -48,6 +48,15 @@ void ApplyToPlayer(const OrvaGameInitializeInfo& info) {
   ApplyPlace(info);
 }
 
+/// Games also start where nobody has asked the cloud since the platform's program began.
+void KnowStorageID(const OrvaGameInitializeInfo& info) {
+  StorageHvbHelper& helper = StorageHvbHelper::Instance();
+  if (info.user_data_path().empty() || helper.GetStorageID(info.game_id()) != 0) return;
+  const std::string storage_root = info.user_data_path() + "\\cloud_storage";
+  const OrvaSpaceWorkID work = AnalyzeSpaceworkIdFromPath(storage_root);
+  if (HasSaves(storage_root, work)) helper.SetStorageID(info.game_id(), work);
+}
+
 }  // namespace
 
 void StartStorageLink() {
@@ -89,6 +98,7 @@ void FillStorage(OrvaGameInitializeInfo* info) {
   StorageHvbHelperImpl& helper = StorageHvbHelperImpl::Instance();
   const OrvaGameID game_id = info->game_id();
   if (!info->has_storage_id()) {
+    KnowStorageID(*info);
     if (const uint64_t storage_id = helper.GetStorageID(game_id); storage_id != 0) {
       info->set_storage_id(storage_id);
     }
@@ -100,6 +110,8 @@ void FillStorage(OrvaGameInitializeInfo* info) {
     info->set_enable_storage_for_player(helper.IsCloudStorageEnabledForPlayer(game_id) ? 1 : 0);
   }
 }
+
+void NoteGameStart(OrvaGameID game_id) { OrvaRemoteStorageImpl::OnGameStarts(game_id); }
 
 void NoteCrash(OrvaGameID game_id, const std::string& user_data_path) {
   if (!user_data_path.empty()) SaveGameCrashIdentify(user_data_path + "\\cloud_storage", game_id);

@@ -20,6 +20,9 @@ void ApplyStorageSwitches(const ::orva::orva_game_protocol::OrvaCloudStorageEnab
 /// here.
 void FillStorage(::orva::orva_game_protocol::OrvaGameInitializeInfo* info);
 
+/// A game's process can find its saves from now on.
+void NoteGameStart(OrvaGameID game_id);
+
 /// Whoever carries the saves of this game's player next asks him whether he wants to keep them.
 void NoteCrash(OrvaGameID game_id, const std::string& user_data_path);
 

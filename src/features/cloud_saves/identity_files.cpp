@@ -63,7 +63,10 @@ std::optional<OrvaID> GetFixedContentUser(const std::string& fixed_folder, OrvaG
 bool SaveFixedContentUser(const std::string& fixed_folder, OrvaGameID game, OrvaID player) {
   Json::Value value;
   value["user_id"] = std::to_string(player);
-  if (platform::ReplaceFile(OwnerFile(fixed_folder, game), JsonValueToString(value))) return true;
+  const std::string path = OwnerFile(fixed_folder, game);
+  if (Common::CreateParentFolder(path) && platform::ReplaceFile(path, JsonValueToString(value))) {
+    return true;
+  }
   return ORVA_FAIL(false,
                    "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::SaveFixedContentUser]WriteFile "
                    "Fialed,path:{}, user_id:{},error:{}",
@@ -116,6 +119,12 @@ uint64_t GetFixedPathFileLastTimeStamp(const std::string& folder) {
     newest = std::max(newest, Common::FileTimeToUnixTime(file.write_time));
   });
   return static_cast<uint64_t>(newest);
+}
+
+bool HasFiles(const std::string& folder) {
+  bool has_files = false;
+  ForEachFile(folder, [&](const platform::FileInfo&) { has_files = true; });
+  return has_files;
 }
 
 uint64_t GetDirectorySize(const std::string& folder) {

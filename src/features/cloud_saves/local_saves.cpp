@@ -1,6 +1,7 @@
 #include "cloud_saves/local_saves.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "base/common.h"
@@ -37,27 +38,37 @@ bool HasChanges(StorageFolder& folder) {
          });
 }
 
-/// With their records, marked as changed. What another folder has under the same name gives way.
+std::string NameForNow() { return "files_" + std::to_string(platform::UnixSeconds()); }
+
+bool Move(const std::string& source, const std::string& target) {
+  if (Common::CreateParentFolder(target) && platform::MoveFile(source, target)) return true;
+  return ORVA_FAIL(false,
+                   "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::CutFilesFromStorageToSpaceWork]"
+                   "MoveFile Failed,error:{}, from:{}, to:{}",
+                   platform::LastError(), source, target);
+}
+
+/// With their records. Where both folders have a save, the changed one counts, and the other one is
+/// set aside.
 bool MoveSaves(StorageFolder& from, StorageFolder& to) {
   const auto files = from.Read();
   if (!files || !Common::CreateDirectoryRecursively(to.root())) return false;
+  const std::string aside = from.root() + NameForNow() + "_replaced\\";
   Descriptions moved;
+  std::set<std::string> gone;
   for (const auto& [name, file] : *files) {
     const std::string source = from.GetFileFullPath(name), target = to.GetFileFullPath(name);
-    if (Common::FileExists(source) &&
-        !(Common::CreateParentFolder(target) && platform::MoveFile(source, target))) {
-      ORVA_LOG(kError,
-               "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::CutFilesFromStorageToSpaceWork]"
-               "MoveFile Failed,error:{}, from:{}, to:{}",
-               platform::LastError(), source, target);
-      continue;  // it stays where it is, and so does its record
-    }
-    moved[name] = file;
+    const bool is_here = Common::FileExists(source), is_there = Common::FileExists(target);
+    const bool stays = is_there && (!is_here || file.Modify == "0");
+    if (is_here && is_there && !Move(stays ? source : target, aside + name)) continue;
+    if (is_here && !stays && !Move(source, target)) continue;  // it stays, and so does its record
+    gone.insert(name);
+    if (!stays) moved[name] = file;
   }
   return to.Change([&](Descriptions& known) {
     for (const auto& [name, file] : moved) known[name] = file;
   }) && from.Change([&](Descriptions& known) {
-    for (const auto& [name, file] : moved) known.erase(name);
+    std::erase_if(known, [&](const auto& entry) { return gone.contains(entry.first); });
   });
 }
 
@@ -120,16 +131,40 @@ void LocalSaves::SetStorageFilesAside() {
   if (is_fixed_ || !work_) return;
   bool has_files = false;
   storage_->ForEachFile([&](const auto&, const auto&) { has_files = true; });
-  const std::string suffix = "_" + std::to_string(platform::UnixSeconds());
-  if (has_files && !platform::MoveFile(root_ + "\\files", root_ + "\\files" + suffix)) {
+  const std::string aside = root_ + '\\' + NameForNow();
+  if (has_files && !platform::MoveFile(root_ + "\\files", aside)) {
     ORVA_LOG(kError, "[OrvaRemoteStorageImpl::CheckFilesStatus] cannot set aside {}, error:{}",
              root_, platform::LastError());
     return;
   }
   if (HasDescription(*storage_)) {
-    const std::string description = root_ + "\\files_description";
-    platform::MoveFile(description + ".json", description + suffix + ".json");
+    platform::MoveFile(root_ + "\\files_description.json", aside + "_description.json");
   }
+}
+
+bool LocalSaves::SetSavesAsideOf(OrvaID owner, bool copies) {
+  if (!HasFiles(fixed_folder_)) return true;
+  const std::string aside = AsideOf(owner);
+  if (Common::DirectoryExists(aside)) {  // these are older
+    platform::MoveFile(aside, aside + '_' + std::to_string(platform::UnixSeconds()));
+  }
+  const bool is_kept = copies ? Common::CopyDir(fixed_folder_ + "\\*", aside + '\\')
+                              : platform::MoveFile(fixed_folder_, aside) &&
+                                    Common::CreateDirectoryRecursively(fixed_folder_);
+  return is_kept || ORVA_FAIL(false, "[OrvaRemoteStorageImpl]SetSavesAsideOf {} failed, error:{}",
+                              aside, platform::LastError());
+}
+
+bool LocalSaves::HasSavesAsideOf(OrvaID player) const { return HasFiles(AsideOf(player)); }
+
+bool LocalSaves::TakeSavesBackOf(OrvaID player) {
+  return !HasFiles(fixed_folder_) && Common::DeleteDirAndFile(fixed_folder_, true, true) &&
+         platform::MoveFile(AsideOf(player), fixed_folder_);
+}
+
+OrvaSpaceWorkID LocalSaves::FindLocalWork() const {
+  const OrvaSpaceWorkID work = AnalyzeSpaceworkIdFromPath(root_);
+  return HasDescription(*storage_) && !HasSaves(root_, work) ? 0 : work;
 }
 
 void LocalSaves::BringBackSavesOf(OrvaSpaceWorkID lost_work) {
@@ -195,18 +230,42 @@ void LocalSaves::SetFilesToNormal(const FileStates& before, int64_t upload_time)
   ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::SetFilesToNormal] Call");
   if (is_fixed_ || !HasDescription(*Current())) return;
   Current()->Change([&](Descriptions& files) {
-    const FileStates now = before.empty() ? FileStates() : GetFileStates();
+    const FileStates now = GetFileStates();
     const auto has_changed = [&](const std::string& name) {
       const auto old = before.find(name), state = now.find(name);
-      if (old == before.end() || state == now.end()) return false;
+      const bool was_there = old != before.end(), is_there = state != now.end();
+      if (!was_there || !is_there) return was_there != is_there;
       const auto& [size, time] = state->second;
       return size != old->second.first || (time != old->second.second && time != upload_time);
     };
-    std::erase_if(files, [](const auto& entry) { return entry.second.is_removed(); });
+    std::erase_if(files, [&](const auto& entry) {
+      return entry.second.is_removed() && !has_changed(entry.first);
+    });
     for (auto& [name, file] : files) {
       if (file.NoUpload == "1" || file.Modify != "1" || has_changed(name)) continue;
       file.Modify = "0";
       for (StorageFileBlock& block : file.FileBlocks) block.Modify = false;
+    }
+  });
+}
+
+void LocalSaves::KeepUnsharedSaves(const std::string& copy, bool right_after_download) {
+  StorageFolder old(copy);
+  const auto known = is_fixed_ || !HasDescription(old) ? nullptr : old.Read();
+  if (!known) return;
+  Current()->Change([&](Descriptions& files) {
+    for (const auto& [name, file] : *known) {
+      if (file.NoUpload != "1" || file.is_removed()) continue;
+      const auto now = files.find(name);
+      const bool is_known = now != files.end();
+      const bool is_clouds = is_known && now->second.NoUpload != "1";
+      const bool was_removed = is_known && now->second.is_removed() && !right_after_download;
+      if (is_clouds || was_removed) continue;
+      const std::string path = Current()->GetFileFullPath(name);
+      if (Common::FileExists(path) ||
+          (Common::CreateParentFolder(path) && Common::CopyFile(old.GetFileFullPath(name), path))) {
+        files[name] = file;
+      }
     }
   });
 }

@@ -39,6 +39,14 @@ class LocalSaves {
   void CutFilesFromStorageToSpaceWork();
   /// They give way to those that come from the cloud.
   void SetStorageFilesAside();
+  /// The work in whose folder the game finds its saves, for when nobody can be asked; 0 while they
+  /// lie in the "cloud_storage" folder.
+  OrvaSpaceWorkID FindLocalWork() const;
+  // The game's own folder has the saves of one player at a time. Those of others wait beside it.
+  bool SetSavesAsideOf(OrvaID owner, bool copies);
+  bool HasSavesAsideOf(OrvaID player) const;
+  /// Only where no saves lie.
+  bool TakeSavesBackOf(OrvaID player);
   /// Saves of a work that is gone from the cloud come back, and wait to be uploaded.
   void BringBackSavesOf(OrvaSpaceWorkID lost_work);
 
@@ -50,17 +58,19 @@ class LocalSaves {
 
   using FileStates = std::map<std::string, std::pair<uint64_t, int64_t>>;  // sizes and times
   FileStates GetFileStates() const;
-  /// After a transfer: nothing waits any more.
-  void SetFilesToNormal() { SetFilesToNormal({}, 0); }
-  /// The same, but for what a game has written since `before`. Files that went up as they are have
-  /// the time of that upload now.
+  /// After a transfer: nothing waits any more but what a game has written or removed since
+  /// `before`. Files that went up as they are have the time of that upload now.
   void SetFilesToNormal(const FileStates& before, int64_t upload_time);
+  /// A download leaves a copy of all that was there before. Saves that stay on this machine are no
+  /// part of any version, and still belong to the game. Later on it may have removed them.
+  void KeepUnsharedSaves(const std::string& copy, bool right_after_download);
   /// The next check finds all of them changed.
   void SetFilesModified();
 
  private:
   /// What waits in the "cloud_storage" folder itself.
   uint32_t CheckCloudStorageDirStatus();
+  std::string AsideOf(OrvaID player) const { return fixed_folder_ + '_' + std::to_string(player); }
   std::shared_ptr<StorageFolder> Current() const { return work_ ? work_ : storage_; }
 
   const std::string root_;

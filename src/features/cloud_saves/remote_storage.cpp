@@ -1,5 +1,6 @@
 #include "cloud_saves/remote_storage.h"
 
+#include <set>
 #include <utility>
 
 #include "base/catch_all.h"
@@ -26,9 +27,11 @@ bool ClaimFolder(const std::string& storage_root) {
   if (name == storage_root.npos || storage_root.substr(name + 1) != "cloud_storage") return false;
   CommonInfo& common = CommonInfo::Instance();
   const std::string parent = storage_root.substr(0, name);
-  const std::string known = common.GetWStringValue(FolderKey::kCloudRootFolder);
-  if (known.empty()) return common.SetWStringValue(FolderKey::kCloudRootFolder, parent);
-  return platform::RealPath(known) == platform::RealPath(parent);
+  if (common.GetWStringValue(FolderKey::kCloudRootFolder).empty() &&
+      !StorageHvbHelperImpl::Instance().IsFolderInUse()) {
+    return common.SetWStringValue(FolderKey::kCloudRootFolder, parent);
+  }
+  return platform::RealPath(StorageHvbHelperImpl::PlayerFolder()) == platform::RealPath(parent);
 }
 
 /// How many players have left.
@@ -37,7 +40,24 @@ Guarded<uint64_t>& PlayersBefore() {
   return count;
 }
 
+using Synchronisers = std::set<OrvaRemoteStorageImpl*>;
+
+Guarded<Synchronisers>& AllSynchronisers() {
+  static auto& all = *new Guarded<Synchronisers>;
+  return all;
+}
+
 }  // namespace
+
+void OrvaRemoteStorageImpl::OnGameStarts(OrvaGameID game) {
+  AllSynchronisers().With([=](const Synchronisers& all) {
+    for (OrvaRemoteStorageImpl* const one : all) {
+      if (one->direction_ != Direction::kDownload || one->game_info_.game_id != game) continue;
+      std::lock_guard lock(one->work_lock_);
+      if (one->space_work_) one->space_work_->CancelSync();
+    }
+  });
+}
 
 void OrvaRemoteStorageImpl::OnPlayerLeaves() {
   PlayersBefore().With([](uint64_t& count) { ++count; });
@@ -59,9 +79,11 @@ void OrvaRemoteStorageImpl::KeepStorageID(OrvaSpaceWorkID id) const {
 
 OrvaRemoteStorageImpl::OrvaRemoteStorageImpl() {
   CallbackMgr::Instance().AddCallback(kSWInternalRemoteStorageSyncResult, this);
+  AllSynchronisers().With([this](Synchronisers& all) { all.insert(this); });
 }
 
 OrvaRemoteStorageImpl::~OrvaRemoteStorageImpl() {
+  AllSynchronisers().With([this](Synchronisers& all) { all.erase(this); });
   CallbackMgr::Instance().RemoveCallback(kSWInternalRemoteStorageSyncResult, this);
 }
 
@@ -82,8 +104,7 @@ bool OrvaRemoteStorageImpl::Initial(const RemoteStorageGameInfo& info) {
                          info, [this] { return request_stopped_ || HasPlayerLeft(); })
                    : nullptr;
     if (OrvaSDKGlobal::Instance().IsPlatformOffline()) {
-      StorageHvbHelper::Instance().SetStorageID(info.game_id,
-                                                AnalyzeSpaceworkIdFromPath(saves_->storage_root()));
+      StorageHvbHelper::Instance().SetStorageID(info.game_id, saves_->FindLocalWork());
     }
     ReportQuality(26, info.use_fixed_path, 0);
   }
@@ -213,6 +234,12 @@ bool OrvaRemoteStorageImpl::IsGameRunning() const {
   return OrvaSDKGlobal::Instance().GetOrvaSDKType() == kPlatformSide &&
          NamedPipeMgr::Instance().GetGameProcess(game_info_.game_id, &processes) &&
          !processes.empty();
+}
+
+bool OrvaRemoteStorageImpl::IsGameElsewhere() const {
+  if (saves_->is_fixed() || !IsGameRunning()) return false;
+  const OrvaSpaceWorkID work = space_work_ ? space_work_->GetSpaceWorkID() : 0;
+  return work == 0 || StorageHvbHelper::Instance().GetStorageID(game_info_.game_id) != work;
 }
 
 void OrvaRemoteStorageImpl::OnOrvaEvent(uint32_t /*event_id*/, EventBase* event) {

@@ -42,6 +42,8 @@ class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemo
 
   /// Before another player takes over: what goes on for this one ends as a failure.
   static void OnPlayerLeaves();
+  /// Before the game can find its saves: downloads that would replace them then end as failures.
+  static void OnGameStarts(OrvaGameID game);
 
   // For the game whose saves are no work.
   void BeginSynchronize() { BeginSynchronize(true, auto_sync_); }
@@ -87,13 +89,23 @@ class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemo
   void UseWork();
   void KeepStorageID(OrvaSpaceWorkID id) const;
   bool HasPlayerLeft() const;
+  /// When nobody can be asked.
+  void UseLocalWork();
   uint32_t DecideWithWork();
   uint32_t DecideWithoutWork();
   uint32_t FirstUpload();
   uint32_t CheckAtExit();
   std::optional<FixedFolder> GetFixedFolder() const;
+  /// The game's own folder is this player's from now on.
+  bool TakeFixedFolder(bool with_saves);
+  /// When he comes back after somebody else.
+  void TakeSavesBack();
   void GiveContent();
+  /// All of it went up as it was at `before`.
+  void TakeOverUploaded(const LocalSaves::FileStates& before);
   std::optional<Transferred> Transfer(Direction direction, const char* user_data);
+  /// Its player has left, or a game has started whose saves it would replace.
+  bool MustEnd(Direction direction) const;
   void FireEstimate(uint64_t* last_left_time);
 
   // The same for the game whose saves are no work.
@@ -120,6 +132,8 @@ class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemo
   }
   void ReportQuality(uint32_t kind, uint32_t step, uint32_t code) const;
   bool IsGameRunning() const;
+  /// A game that runs has its saves in another place than the work's: none may be moved.
+  bool IsGameElsewhere() const;
 
   /// The work's answer to a transfer.
   void OnOrvaEvent(uint32_t event_id, EventBase* event) override;

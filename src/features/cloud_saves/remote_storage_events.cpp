@@ -40,8 +40,6 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::StatusCheckEvent(uint32_t co
     }
   }
   last_result_ = code;
-  // The cloud has all of them.
-  if (first_time_ && code == 0) saves_->SetFilesToNormal();
   ReportQuality(6, code, 0);
   event->code = code;
   event->auto_sync = auto_sync_;
@@ -58,7 +56,6 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::DownFileEvent(uint32_t code)
   event->code = code;
   event->auto_sync = auto_sync_;
   if (code == kSDKErrorDownloadContentError) space_work_->GetContentBackupPath(&event->backup_path);
-  if (code == 0) saves_->SetFilesToNormal();
   last_result_ = code;
   ReportQuality(10, code, 0);
   ORVA_LOG(kTrace,

@@ -25,6 +25,8 @@ std::string LocalFolderOf(SpaceWork& work) {
   return work.GetWorkLocalFolder(&folder) == kSuccess ? folder.text() : "";
 }
 
+std::string BackupOf(SpaceWork& work) { return GetContentBackupPath(work.GetPaths().formal); }
+
 }  // namespace
 
 // ---- The work ----------------------------------------------------------------------------------
@@ -120,7 +122,9 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::CheckStatus() {
     return StatusCheckEvent(kSDKErrorSyncError);
   }
   if (!first_time_) {
-    if (space_work_) return StatusCheckEvent(CheckAtExit());
+    if (space_work_) {
+      return StatusCheckEvent(IsGameElsewhere() ? uint32_t{kSDKErrorSyncError} : CheckAtExit());
+    }
     if (saves_->is_fixed() && !Common::DirectoryExists(saves_->fixed_folder())) {
       return StatusCheckEvent(0);
     }
@@ -129,12 +133,29 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::CheckStatus() {
     std::lock_guard lock(work_lock_);
     space_work_.reset();
   }
+  if (first_time_ && !IsGameRunning()) TakeSavesBack();
   ReportQuality(first_time_ ? 22 : 23, 0, game_info_.use_fixed_path);
   if (!FindWork()) {
-    if (first_time_) KeepStorageID(AnalyzeSpaceworkIdFromPath(saves_->storage_root()));
+    if (first_time_) UseLocalWork();
+    return StatusCheckEvent(kSDKErrorSyncError);
+  }
+  if (IsGameElsewhere()) {
+    std::lock_guard lock(work_lock_);
+    space_work_.reset();  // to be looked for again after the game
     return StatusCheckEvent(kSDKErrorSyncError);
   }
   return StatusCheckEvent(space_work_ ? DecideWithWork() : DecideWithoutWork());
+}
+
+void OrvaRemoteStorageImpl::UseLocalWork() {
+  if (saves_->is_fixed() && !IsGameRunning()) TakeFixedFolder(false);
+  const OrvaSpaceWorkID id = saves_->FindLocalWork();
+  KeepStorageID(id);
+  if (id == 0) return;
+  const WorkPaths paths = GenerateLocalPath(saves_->storage_root(), id, "");
+  FinishReplacementIfUnclaimed(id, paths);
+  saves_->UseWorkFolder(paths.formal.content_dir);
+  saves_->KeepUnsharedSaves(GetContentBackupPath(paths.formal), false);
 }
 
 std::optional<FixedFolder> OrvaRemoteStorageImpl::GetFixedFolder() const {
@@ -145,6 +166,22 @@ std::optional<FixedFolder> OrvaRemoteStorageImpl::GetFixedFolder() const {
       .is_unchanged = space_work_ && space_work_->IsLocalContentNotChanged()};
 }
 
+/// The owner's name changes while no saves are there: so they are never taken for somebody else's.
+bool OrvaRemoteStorageImpl::TakeFixedFolder(bool with_saves) {
+  const auto folder = GetFixedFolder();
+  if (!folder) return true;
+  if (folder->is_anothers() && !saves_->SetSavesAsideOf(folder->owner, with_saves)) return false;
+  return SaveFixedContentUser(saves_->fixed_folder(), game_info_.game_id, game_info_.user_id);
+}
+
+void OrvaRemoteStorageImpl::TakeSavesBack() {
+  const auto folder = GetFixedFolder();
+  if (!folder) return;
+  const bool has_saves_aside = saves_->HasSavesAsideOf(folder->player);
+  if (folder->owner != 0 && !has_saves_aside) return;
+  if (TakeFixedFolder(false) && has_saves_aside) saves_->TakeSavesBackOf(folder->player);
+}
+
 uint32_t OrvaRemoteStorageImpl::DecideWithWork() {
   // Its saves may lie under the number of a work that is gone.
   const OrvaSpaceWorkID local = AnalyzeSpaceworkIdFromPath(saves_->storage_root());
@@ -153,6 +190,7 @@ uint32_t OrvaRemoteStorageImpl::DecideWithWork() {
     saves_->BringBackSavesOf(local);
   }
   UseWork();
+  saves_->KeepUnsharedSaves(BackupOf(*space_work_), false);  // a download may have been cut off
   const uint64_t server_size = space_work_->GetWorkFileSize();
   if (server_size == 0) saves_->CutFilesFromStorageToSpaceWork();
   if (!saves_->IsReadable()) return kSDKErrorSyncError;
@@ -179,11 +217,14 @@ uint32_t OrvaRemoteStorageImpl::DecideWithoutWork() {
   KeepStorageID(0);
   const uint32_t status = saves_->CheckFilesStatusOfFolder(0);
   MakeWork();
+  const auto folder = GetFixedFolder();
+  if (folder && folder->is_anothers()) return kSDKErrorNotSamePlayer;
   const bool waits = status == kSDKErrorSyncNeedUpload || status == kSDKErrorSyncConflict;
   return waits ? status : FirstUpload();
 }
 
 uint32_t OrvaRemoteStorageImpl::FirstUpload() {
+  const LocalSaves::FileStates before = saves_->GetFileStates();
   if (saves_->is_fixed()) {
     space_work_->SetContentFromFolder(saves_->fixed_folder());
   } else {
@@ -199,8 +240,7 @@ uint32_t OrvaRemoteStorageImpl::FirstUpload() {
                 static_cast<uint32_t>(transferred ? transferred->result : kFailure), 0);
   if (!succeeded) return kSDKErrorSyncError;
   exit_remap_ = true;
-  UseWork();
-  saves_->CutFilesFromStorageToSpaceWork();
+  TakeOverUploaded(before);
   return 0;
 }
 
@@ -233,9 +273,10 @@ std::optional<OrvaRemoteStorageImpl::Transferred> OrvaRemoteStorageImpl::Transfe
   }
   direction_ = direction;
   transfer_start_tick_ = static_cast<uint32_t>(platform::TickCount());
-  if (HasPlayerLeft()) return Transferred();
+  if (MustEnd(direction)) return Transferred();
   const OrvaResult started = space_work_->StartSync(user_data);
   if (started != kSuccess) return Transferred{started, 0};
+  if (MustEnd(direction)) space_work_->CancelSync();
   const WaitsForOthers mark;
   uint64_t left_time = 0;
   std::unique_lock lock(answer_lock_);
@@ -243,7 +284,7 @@ std::optional<OrvaRemoteStorageImpl::Transferred> OrvaRemoteStorageImpl::Transfe
                              [this] { return answer_.has_value(); })) {
     if (IsStopping()) return std::nullopt;
     lock.unlock();
-    if (HasPlayerLeft()) space_work_->CancelSync();
+    if (MustEnd(direction)) space_work_->CancelSync();
     if (direction != Direction::kNone) FireEstimate(&left_time);
     lock.lock();
   }
@@ -253,6 +294,10 @@ std::optional<OrvaRemoteStorageImpl::Transferred> OrvaRemoteStorageImpl::Transfe
   if (transferred.result != kSuccess && is_canceled_.exchange(false)) return std::nullopt;
   if (transferred.result == kSuccess && direction != Direction::kNone) FireSyncProgress(100, 0);
   return transferred;
+}
+
+bool OrvaRemoteStorageImpl::MustEnd(Direction direction) const {
+  return HasPlayerLeft() || (direction == Direction::kDownload && IsGameRunning());
 }
 
 void OrvaRemoteStorageImpl::FireEstimate(uint64_t* last_left_time) {
@@ -271,20 +316,25 @@ void OrvaRemoteStorageImpl::FireEstimate(uint64_t* last_left_time) {
 }
 
 OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::Download() {
-  if (!ReopenWork() || space_work_->GetSpaceWorkID() == 0) {
+  const auto folder = GetFixedFolder();
+  const bool makes_room = folder && folder->is_anothers();
+  if (!ReopenWork() || !TakeFixedFolder(false) ||
+      (space_work_->GetSpaceWorkID() == 0 && !makes_room)) {
     ReportQuality(18, 18, 0);
     return DownFileEvent(kSDKErrorDownloadFailed);
   }
+  if (space_work_->GetSpaceWorkID() == 0) return DownFileEvent(0);  // he has no saves yet
   UseWork();
-  saves_->SetStorageFilesAside();
-  if (saves_->is_fixed()) {
-    SaveFixedContentUser(saves_->fixed_folder(), game_info_.game_id, game_info_.user_id);
-  }
   ReportQuality(20, 0, 0);
   const auto transferred = Transfer(Direction::kDownload, "download_remote_storage");
   if (!transferred) return nullptr;
   ReportQuality(16, static_cast<uint32_t>(transferred->result), 0);
-  if (transferred->result == kSuccess) return DownFileEvent(0);
+  if (transferred->result == kSuccess) {
+    saves_->SetStorageFilesAside();
+    saves_->KeepUnsharedSaves(BackupOf(*space_work_), true);
+    saves_->SetFilesToNormal(saves_->GetFileStates(), 0);
+    return DownFileEvent(0);
+  }
   ReportQuality(18, 21, transferred->restore_status);
   const bool is_content_error = transferred->restore_status >= kBackupNotTested;
   return DownFileEvent(is_content_error ? kSDKErrorDownloadContentError : kSDKErrorDownloadFailed);
@@ -299,10 +349,6 @@ void OrvaRemoteStorageImpl::GiveContent() {
   }
   OrvaArray<OrvaBaseString> paths;
   for (const std::string& path : saves_->FilesToUpload()) paths.PushBack(path);
-  if (paths.empty()) {
-    // Even so it is a version: of no saves at all.
-    StorageFolder(saves_->ContentRoot()).Change([](Descriptions&) {});
-  }
   space_work_->SetContentFileList(saves_->ContentRoot(), paths);
 }
 
@@ -310,14 +356,12 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::Upload() {
   if (saves_->GetNeedUploadFilesSize() > game_info_.total_quota) {
     return UploadFileEvent(kSDKErrorUploadTooBig);
   }
-  if (!ReopenWork()) {
+  if (!ReopenWork() || IsGameElsewhere()) {
     ReportQuality(18, 23, 0);
     return UploadFileEvent(kSDKErrorUploadFailed);
   }
   if (!Common::DirectoryExists(saves_->ContentRoot())) return UploadFileEvent(0);
-  if (saves_->is_fixed()) {
-    SaveFixedContentUser(saves_->fixed_folder(), game_info_.game_id, game_info_.user_id);
-  }
+  if (!TakeFixedFolder(true)) return UploadFileEvent(kSDKErrorUploadFailed);
   UseWork();
   saves_->CutFilesFromStorageToSpaceWork();
   platform::DeleteFile(GameCrashIdentifyPath(saves_->storage_root(), game_info_.game_id));
@@ -335,12 +379,18 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::Upload() {
     ReportQuality(18, 27, static_cast<uint32_t>(transferred->result));
     return UploadFileEvent(kSDKErrorUploadFailed);
   }
+  TakeOverUploaded(before);
+  return UploadFileEvent(0);
+}
+
+void OrvaRemoteStorageImpl::TakeOverUploaded(const LocalSaves::FileStates& before) {
+  // It has started meanwhile. Its saves move after it, before the next transfer.
+  if (IsGameElsewhere()) return saves_->SetFilesToNormal(before, 0);
   const bool was_new = saves_->ContentRoot() == saves_->storage_root() + '\\';
   UseWork();
   if (was_new) saves_->CutFilesFromStorageToSpaceWork();
   const auto description = platform::GetFileInfo(space_work_->GetPaths().formal.desc_file);
   saves_->SetFilesToNormal(before, description ? description->write_time : 0);
-  return UploadFileEvent(0);
 }
 
 // ---- Older versions ----------------------------------------------------------------------------
@@ -362,7 +412,7 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::ListVersions() {
 OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::Revert(const SpaceWorkVersionInfo& version) {
   ReopenWork();
   UseWork();
-  if (!space_work_->SetDownloadHistoryVersion(version)) {
+  if (!TakeFixedFolder(false) || !space_work_->SetDownloadHistoryVersion(version)) {
     return SyncSpecifiedVersionResult(version.version_id, kFailure);
   }
   const auto transferred =
@@ -371,7 +421,10 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::Revert(const SpaceWorkVersio
   if (!transferred) return nullptr;
   ReportQuality(16, static_cast<uint32_t>(transferred->result), 0);
   // Else the next start would bring the newest version back unasked.
-  if (transferred->result == kSuccess) saves_->SetFilesModified();
+  if (transferred->result == kSuccess) {
+    saves_->KeepUnsharedSaves(BackupOf(*space_work_), true);
+    saves_->SetFilesModified();
+  }
   return SyncSpecifiedVersionResult(version.version_id,
                                     transferred->result == kSuccess ? kSuccess : kFailure);
 }

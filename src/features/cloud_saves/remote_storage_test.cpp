@@ -1,6 +1,7 @@
 // One player's saves on two machines, which are two folders here.
 #include "cloud_saves/identity_files.h"
 #include "cloud_saves/saves_testing.h"
+#include "link/named_pipe_mgr.h"
 #include "storage/storage_helper.h"
 
 namespace pelmo {
@@ -96,6 +97,57 @@ TEST_F(CloudSaves, OfAnotherPlayerInTheGamesOwnFolderGiveWay) {
   EXPECT_EQ(Common::ReadFileToString(own + "/slot1"), "Ada's");
   EXPECT_EQ(GetFixedContentUser(own, kExample), kAda);
   EXPECT_EQ(machine.Start(), 0u);
+}
+
+TEST_F(CloudSaves, AreTheirPlayersAlsoWhereNobodyCanBeAsked) {
+  const std::string own = NewFolder("own") + "/saves";
+  Machine machine(NewFolder("fixed"), &told_, own);
+  EXPECT_EQ(machine.Start(), 0u);
+  ASSERT_TRUE(platform::ReplaceFile(own + "/slot1", "Ada's"));
+  OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);
+  machine.Begin(kAda + 1);
+  EXPECT_EQ(machine.Start(), kSDKErrorSyncError);
+  EXPECT_FALSE(Common::FileExists(own + "/slot1"));
+  ASSERT_TRUE(platform::ReplaceFile(own + "/slot1", "Ben's"));
+  machine.Begin();
+  EXPECT_EQ(machine.Start(), kSDKErrorSyncError);
+  EXPECT_EQ(Common::ReadFileToString(own + "/slot1"), "Ada's");
+}
+
+TEST_F(CloudSaves, AreFoundAfterAFirstUploadThatBrokeOff) {
+  home_.Save("slot1.sav", "level 1");
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
+  SandboxHost::Instance().SetFaults(R"([{"do": "refuse", "path": "content_"}])");
+  EXPECT_EQ(home_.Upload(), kSDKErrorUploadFailed);
+  SandboxHost::Instance().SetFaults("[]");
+  OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);
+  home_.Begin();
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncError);
+  EXPECT_EQ(StorageHvbHelper::Instance().GetStorageID(kExample), 0u) << "the work has none";
+  OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(home_.Upload(), 0u);
+}
+
+TEST_F(CloudSaves, StayWhereARunningGameHasThem) {
+  const auto run_game = [](bool runs) {
+    NamedPipeMgr::Instance().SetGameProcess(kExample, std::vector<uint32_t>(runs ? 1 : 0, 7));
+  };
+  home_.Save("slot1.sav", "level 1");
+  run_game(true);
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncError);
+  run_game(false);
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
+  run_game(true);
+  EXPECT_EQ(home_.Upload(), kSDKErrorUploadFailed);
+  EXPECT_EQ(home_.Load("slot1.sav"), "level 1");
+  run_game(false);
+  EXPECT_EQ(home_.Upload(), 0u);
+  run_game(true);  // in the work's folder
+  home_.Save("slot1.sav", "level 2");
+  EXPECT_EQ(home_.Upload(), 0u);
+  EXPECT_EQ(home_.Download(), kSDKErrorDownloadFailed);
+  run_game(false);
 }
 
 TEST_F(CloudSaves, OfACrashedGameWaitForThePlayer) {

@@ -76,9 +76,9 @@ class Told : public IOrvaEvent {
 class Machine {
  public:
   /// With `own_folder`, the game keeps its saves there itself.
-  Machine(std::string folder, Told* told, std::string own_folder = "")
+  Machine(std::string folder, Told* told, std::string own_folder = "", OrvaID player = kAda)
       : root_(std::move(folder)), own_folder_(std::move(own_folder)), told_(*told) {
-    Begin();
+    Begin(player);
   }
 
   /// A new process of the platform's.

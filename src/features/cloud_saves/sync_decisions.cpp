@@ -24,7 +24,7 @@ uint32_t CompareVersion(const SaveVersions& versions, const std::optional<FixedF
   const uint32_t status = versions.folder_status;
   const bool concerns_files =
       status == kSDKErrorSyncNeedUpload || status == kSDKErrorSyncNeedDownload;
-  if (fixed && fixed->owner != 0 && fixed->owner != fixed->player && concerns_files) {
+  if (fixed && fixed->is_anothers() && concerns_files) {
     return kSDKErrorNotSamePlayer;
   }
   if (versions.local != versions.server) return CompareDifferent(versions, fixed);

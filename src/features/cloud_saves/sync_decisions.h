@@ -25,6 +25,8 @@ struct FixedFolder {
   OrvaID owner = 0;  // whose saves lie there; 0: nobody knows
   OrvaID player = 0;
   bool is_unchanged = false;  // since the last transfer
+
+  bool is_anothers() const { return owner != 0 && owner != player; }
 };
 
 uint32_t CompareVersion(const SaveVersions& versions, const std::optional<FixedFolder>& fixed);

@@ -1,9 +1,10 @@
-// One player, two machines, and everything that can go wrong: games crash, processes are killed at
-// any moment, he plays here and there without waiting, and decides one way or the other.
+// Players, two machines, and everything that can go wrong: processes are killed at any moment, the
+// network goes away, players play here and there without waiting, follow each other in the middle
+// of an upload, go back to old versions, and decide one way or the other.
 //
 // Each game writes a line of its own into a save. After each round every line whose upload was
-// reported is in the cloud, in some version, and every other one is still on its machine, unless he
-// gave it up.
+// reported is in the cloud, in some version, and every other one is still on its machine, unless
+// its player gave it up.
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -13,12 +14,15 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
+#include <map>
 #include <random>
 #include <set>
 #include <sstream>
 
 #include "cloud_saves/saves_testing.h"
+#include "core/common_info.h"
+#include "storage/storage_helper.h"
+#include "works/installed_content.h"
 
 namespace pelmo {
 namespace {
@@ -49,112 +53,256 @@ class Reports {
   int ends_[2];
 };
 
-struct Choice {
-  bool keeps_local;  // where both sides have changed
-  bool uploads;      // else he just goes away
+/// Where somebody plays, and what he decides.
+struct Evening {
+  OrvaID player;
+  std::string machine;
+  std::string own_folder;  // of a game that keeps its saves itself, for all players
   std::string line;
+  bool is_offline;
+  bool keeps_local;  // where there is a question
+  bool goes_back;    // to some old version
+  bool uploads;      // else he just goes away
+  int leaves_after;  // microseconds of the upload; 0: he waits
 };
 
-/// An evening: look what is new, play, carry it to the cloud.
-void Play(const std::string& folder, const Choice& choice, const Reports& reports) {
-  Told told;
-  Machine machine(folder, &told);
-  uint32_t status = machine.Start();
-  if (status == kSDKErrorSyncConflict || status == kSDKErrorSyncNeedUpload) {
-    if (choice.keeps_local) {
-      reports.Tell("uploads");
-      if (machine.Upload() == 0) reports.Tell("uploaded");
-    } else if (status == kSDKErrorSyncConflict) {
-      reports.Tell("gives-up");
-      status = kSDKErrorSyncNeedDownload;
-    }
+class Game {
+ public:
+  explicit Game(const Evening& evening) : own_folder_(evening.own_folder) {
+    CommonInfo& common = CommonInfo::Instance();
+    common.SetLongValue(LongKey::kGame, kExample);
+    common.SetLongValue(LongKey::kPlayer, evening.player);
+    common.SetWStringValue(FolderKey::kCloudRootFolder, evening.machine);
+    StorageHvbHelperImpl::Instance().SetPartners(
+        {.finish_replacement = [](const std::string& root, uint64_t work) {
+          FinishReplacementIfUnclaimed(work, GenerateLocalPath(root, work, ""));
+        }});
   }
-  if (status == kSDKErrorSyncNeedDownload && machine.Download() != 0) return;
-  machine.Save("log.sav", machine.Load("log.sav") + choice.line + "\n");
-  reports.Tell("wrote", choice.line);
-  if (!choice.uploads) return;
+
+  std::string Load(const std::string& name) const {
+    if (!own_folder_.empty()) return Common::ReadFileToString(own_folder_ + '/' + name);
+    IOrvaFile* const file = Saves().OpenFile(name, nullptr);
+    if (file == nullptr) return "";
+    std::string text(file->GetSize(), '\0');
+    text.resize(file->Read(text.data(), static_cast<uint32_t>(text.size()), nullptr));
+    file->Release();
+    return text;
+  }
+  bool Save(const std::string& name, const std::string& text) const {
+    if (!own_folder_.empty()) {
+      return Common::CreateDirectoryRecursively(own_folder_) &&
+             platform::ReplaceFile(own_folder_ + '/' + name, text);
+    }
+    return Write(Saves().CreateFile(name, nullptr), text);
+  }
+  /// A save that no other machine gets. It would be an ordinary one again if it were made anew.
+  bool SaveHere(const std::string& name, const std::string& text) const {
+    if (!own_folder_.empty()) return false;
+    if (Saves().IsFileExist(name)) return Write(Saves().OpenFile(name, nullptr), text);
+    return Save(name, text) && Saves().SetSyncFileOption(name, {.no_upload = true}) == kSuccess;
+  }
+
+ private:
+  static StorageHvbHelper& Saves() { return StorageHvbHelper::Instance(); }
+  static bool Write(IOrvaFile* file, const std::string& text) {
+    if (file == nullptr) return false;
+    OrvaResult result;
+    file->Write(text.data(), static_cast<uint32_t>(text.size()), &result);
+    file->Release();
+    return result == kSuccess;
+  }
+
+  const std::string own_folder_;
+};
+
+/// The last lines: more than ever wait for an upload.
+std::string Append(std::string log, const std::string& line) {
+  log += line + "\n";
+  constexpr size_t kLongest = 1000;
+  return log.size() <= kLongest ? log : log.substr(log.find('\n', log.size() - kLongest) + 1);
+}
+
+void GoBack(Machine& machine, Told& told, const Reports& reports) {
+  if (!machine.saves().AsyncListRecentStorages() || told.NextCode() != 0) return;
+  if (told.versions_.empty()) return;
+  reports.Tell("gives-up");
+  const SpaceWorkVersionInfo version = told.versions_[told.versions_.size() / 2];
+  if (machine.saves().AsyncRevertStorageToVersion(version)) told.NextCode();
+}
+
+/// Look what is new, play, carry it to the cloud.
+void Play(const Evening& evening, const Reports& reports) {
+  Told told;
+  Machine machine(evening.machine, &told, evening.own_folder, evening.player);
+  const uint32_t status = machine.Start();
+  const bool is_asked = status == kSDKErrorSyncConflict || status == kSDKErrorNotSamePlayer;
+  if (evening.keeps_local && (is_asked || status == kSDKErrorSyncNeedUpload)) {
+    if (machine.Upload() == 0) reports.Tell("uploaded");
+  } else if (is_asked || status == kSDKErrorSyncNeedDownload) {
+    if (status == kSDKErrorSyncConflict) reports.Tell("gives-up");
+    if (machine.Download() != 0) return;
+  }
+  if (evening.goes_back) GoBack(machine, told, reports);
+
+  const Game game(evening);
+  const bool has_settings = !game.Load("settings").empty();
+  reports.Tell("settings", has_settings ? "+" : "-");
+  const bool is_saved = game.Save("log.sav", Append(game.Load("log.sav"), evening.line));
+  if (!is_saved) return reports.Tell("fails");
+  reports.Tell("wrote", evening.line);
+  if (game.SaveHere("settings", evening.line)) reports.Tell("set");
+  if (!evening.uploads) return;
   machine.Exit();
-  if (machine.Upload() == 0) reports.Tell("uploaded");
+  machine.saves().SynSvrFromClient();
+  if (evening.leaves_after != 0) {
+    usleep(static_cast<useconds_t>(evening.leaves_after));
+    OrvaRemoteStorageImpl::OnPlayerLeaves();
+  }
+  if (told.NextCode() == 0) reports.Tell("uploaded");
 }
 
 class Torture : public testing::Test {
  protected:
-  static constexpr int kMachines = 2;
+  struct Place {
+    std::set<std::string> waiting;  // lines that the cloud need not have yet
+    bool has_settings = false;
+  };
 
-  /// All files of a machine, also those that were set aside.
-  static std::string EverythingOn(const std::string& folder) {
-    std::ostringstream all;
-    std::error_code error;
-    for (const auto& entry : fs::recursive_directory_iterator(folder, error)) {
-      if (entry.is_regular_file(error)) all << std::ifstream(entry.path()).rdbuf() << '\n';
+  Torture() {
+    for (OrvaID player = kAda; player < kAda + kPlayers; ++player) {
+      tickets_[player] = SandboxHost::Instance().NewTicket<OrvaServiceGameTicket>(
+          "player=" + std::to_string(player) + "&game=" + std::to_string(kExample));
     }
-    return all.str();
-  }
-  static bool Has(const std::string& all, const std::string& line) {
-    return all.find(line + "\n") != std::string::npos;
   }
 
-  void Round(int machine, const Choice& choice, int kill_after) {
+  int Random(int end) { return static_cast<int>(random_() % static_cast<unsigned>(end)); }
+
+  Evening Draw(int round) {
+    const int machine = Random(2), player = Random(kPlayers);
+    const std::string folder = folders_[machine];
+    return {.player = kAda + static_cast<OrvaID>(player),
+            .machine = folder + "/" + std::to_string(player),
+            .own_folder = player < kPlayers / 2 ? "" : folder + "/own/saves",
+            .line = "line" + std::to_string(round) + "end",
+            .is_offline = Random(10) == 0,
+            .keeps_local = Random(2) == 0,
+            .goes_back = Random(10) == 0,
+            .uploads = Random(4) != 0,
+            .leaves_after = Random(5) == 0 ? 1 + Random(100'000) : 0};
+  }
+
+  /// From some request on.
+  std::string DrawFault() {
+    const std::string after = R"(", "after": )" + std::to_string(Random(40));
+    switch (Random(6)) {
+      case 0:
+        return R"([{"do": "refuse)" + after + "}]";
+      case 1:
+        return R"([{"do": "lose)" + after + R"(, "times": 1}])";
+      default:
+        return "[]";
+    }
+  }
+
+  void Round(const Evening& evening, int kill_after) {
+    const std::string fault = DrawFault();
+    SandboxHost::Instance().SetFaults(fault);
     Reports reports;
     const pid_t child = fork();
     if (child == 0) {
       OrvaSDKGlobal::Instance().SetOrvaSDKType(kPlatformSide);
-      Play(folders_[machine], choice, reports);
+      if (evening.is_offline) OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);
+      ServiceInvoke::SetGameTicket(tickets_[evening.player]);
+      Play(evening, reports);
+      if (HasFailure()) reports.Tell("fails");
       _exit(0);
     }
     if (kill_after >= 0) {
       usleep(static_cast<useconds_t>(kill_after) * 1000);
       kill(child, SIGKILL);
     }
-    std::istringstream told(reports.Read());
+    const std::string words = reports.Read();
     waitpid(child, nullptr, 0);
-    std::set<std::string>& waiting = waiting_[machine];
+    SandboxHost::Instance().SetFaults("[]");
+    story_ += evening.machine.substr(evening.machine.size() - 3) + ", " + fault + ", offline " +
+              std::to_string(evening.is_offline) + ", killed after " + std::to_string(kill_after) +
+              " ms\n" + words;
+    if (story_.size() > 3000) story_.erase(0, 1000);
+    Note(words, &places_[evening.machine]);
+  }
+
+  void Note(const std::string& words, Place* place) {
+    std::istringstream told(words);
     for (std::string word, line; told >> word >> line;) {
-      if (word == "wrote") waiting.insert(line);
-      if (word == "gives-up") waiting.clear();
-      if (word == "uploaded") stored_.merge(std::exchange(waiting, {}));
+      const bool lost_settings = word == "settings" && line == "-" && place->has_settings;
+      ASSERT_FALSE(word == "fails" || lost_settings) << story_;
+      if (word == "set") place->has_settings = true;
+      if (word == "wrote") place->waiting.insert(line);
+      if (word == "gives-up") place->waiting.clear();
+      if (word == "uploaded") stored_.merge(std::exchange(place->waiting, {}));
     }
   }
 
+  /// All files of a machine, also those that were set aside.
+  static std::string EverythingOn(const std::string& folder) {
+    std::string all;
+    std::error_code error;
+    for (const auto& entry : fs::recursive_directory_iterator(folder, error)) {
+      if (entry.is_regular_file(error)) {
+        all += Common::ReadFileToString(entry.path().string()) + '\n';
+      }
+    }
+    EXPECT_FALSE(error && fs::exists(folder)) << error.message();
+    return all;
+  }
+  static bool Has(const std::string& all, const std::string& line) {
+    return all.find(line + "\n") != std::string::npos;
+  }
+
   void Check() {
-    const std::string cloud = SandboxHost::Instance().Ask("/sandbox/versions?work=4001");
-    ASSERT_EQ(cloud.find("is missing"), std::string::npos) << cloud;
-    for (const std::string& line : stored_) ASSERT_TRUE(Has(cloud, line)) << line << " was stored";
-    for (int machine = 0; machine < kMachines; ++machine) {
-      const std::string here = EverythingOn(folders_[machine]);
-      for (const std::string& line : waiting_[machine]) {
-        ASSERT_TRUE(Has(here, line) || Has(cloud, line)) << line << " of machine " << machine;
+    const std::string cloud = SandboxHost::Instance().Ask("/sandbox/versions");
+    ASSERT_EQ(cloud.find("is missing"), std::string::npos) << cloud << '\n' << story_;
+    for (const std::string& line : stored_) {
+      ASSERT_TRUE(Has(cloud, line)) << line << " was stored\n" << story_;
+    }
+    for (const std::string& machine : folders_) {
+      const std::string here = EverythingOn(machine);
+      for (const auto& [folder, place] : places_) {
+        if (!folder.starts_with(machine)) continue;
+        for (const std::string& line : place.waiting) {
+          ASSERT_TRUE(Has(here, line) || Has(cloud, line)) << line << " of " << folder << '\n'
+                                                           << story_;
+        }
       }
     }
   }
 
-  const std::string folders_[kMachines] = {NewFolder("torture_a"), NewFolder("torture_b")};
-  std::set<std::string> waiting_[kMachines];  // lines that the cloud need not have yet
+  static constexpr int kPlayers = 4;  // the last two of them play a game with a folder of its own
+  const std::string folders_[2] = {NewFolder("torture_a"), NewFolder("torture_b")};
+  std::map<OrvaID, OrvaServiceGameTicket> tickets_;
+  std::mt19937 random_;
+  std::map<std::string, Place> places_;  // by the players' folders
   std::set<std::string> stored_;
+  std::string story_;  // of the last rounds
 };
 
 TEST_F(Torture, LosesNothing) {
 #ifdef __SANITIZE_THREAD__
   GTEST_SKIP() << "it does not watch the copies of a process";
 #endif
-  SandboxHost::Instance();
   const char* wish = getenv("ORVA_TORTURE");  // SECONDS or SECONDS:SEED
   const int seconds = wish != nullptr ? std::atoi(wish) : 30;
   const char* colon = wish != nullptr ? std::strchr(wish, ':') : nullptr;
   const unsigned seed =
       colon != nullptr ? static_cast<unsigned>(std::atoi(colon + 1)) : std::random_device()();
   SCOPED_TRACE("ORVA_TORTURE=" + std::to_string(seconds) + ":" + std::to_string(seed));
-  std::mt19937 random(seed);
+  random_.seed(seed);
   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
   int round = 0;
   for (; std::chrono::steady_clock::now() < end; ++round) {
-    const int machine = static_cast<int>(random() % kMachines);
-    const Choice choice{.keeps_local = random() % 2 == 0,
-                        .uploads = random() % 4 != 0,
-                        .line = "line" + std::to_string(round) + "end"};
-    Round(machine, choice, random() % 3 == 0 ? -1 : static_cast<int>(random() % 600));
-    Check();
-    if (HasFatalFailure()) return;
+    Round(Draw(round), Random(3) == 0 ? -1 : Random(600));
+    if (!HasFatalFailure()) Check();
+    if (HasFailure()) return;
   }
   RecordProperty("rounds", round);
   std::printf("%d rounds, %zu lines stored\n", round, stored_.size());

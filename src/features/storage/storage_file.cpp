@@ -143,7 +143,7 @@ bool OrvaStorageFile::Pimpl::Replace(std::span<const std::byte> bytes) {
   }
   file_ = *std::move(file);
   reads_as_empty_ = false;
-  return true;
+  return MarkModified();  // an upload of the old save may just have ended
 }
 
 /// What stands before the position stays.
@@ -186,10 +186,14 @@ void OrvaStorageFile::Pimpl::CloseFile() {
     ORVA_LOG(kError, "[OrvaRemoteStorage][Close]write file failed, getlastError = {};",
              LastError());
   }
-  if (write_time_ == stored_time_) return;
-  folder_->Change([this](Descriptions& descriptions) {
+  const auto known = has_appended_ ? folder_->Find(name_) : std::nullopt;
+  const bool is_marked = !known || known->Modify == "1";  // unless an upload has just ended
+  if (write_time_ == stored_time_ && is_marked) return;
+  folder_->Change([&](Descriptions& descriptions) {
     const auto found = descriptions.find(name_);
-    if (found != descriptions.end()) found->second.Timestamp = write_time_;
+    if (found == descriptions.end()) return;
+    found->second.Timestamp = write_time_;
+    if (!is_marked) found->second.Modify = '1';
   });
 }
 

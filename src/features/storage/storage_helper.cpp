@@ -78,19 +78,23 @@ StorageHvbHelperImpl::StorageHvbHelperImpl() {
 
 // ---- Places ------------------------------------------------------------------------------------
 
-std::string StorageHvbHelperImpl::GetStorageRootPath() {
+std::string StorageHvbHelperImpl::PlayerFolder() {
   OrvaID player;
-  std::string root;
+  std::string folder;
   do {  // the folder must be his
     player = CurrentPlayer();
-    root = CommonInfo::Instance().GetWStringValue(FolderKey::kCloudRootFolder);
+    folder = CommonInfo::Instance().GetWStringValue(FolderKey::kCloudRootFolder);
   } while (player != CurrentPlayer());
-  if (player == 0) {
+  if (player == 0) return {};
+  return !folder.empty() ? folder
+                         : GetModulePathPart(kProcessFolder) + '\\' + std::to_string(player);
+}
+
+std::string StorageHvbHelperImpl::GetStorageRootPath() {
+  std::string root = PlayerFolder();
+  if (root.empty()) {
     platform::SetLastError(platform::kPathNotFound);
     return {};
-  }
-  if (root.empty()) {
-    root = GetModulePathPart(kProcessFolder) + '\\' + std::to_string(player);
   }
   root += "\\cloud_storage\\";
   if (const uint64_t storage_id = Settings(CurrentGame()).storage_id; storage_id != 0) {

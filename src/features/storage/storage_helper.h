@@ -88,6 +88,8 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
   };
   void SetPartners(const CloudPartners& partners) { partners_ = partners; }
 
+  /// In which the player's "cloud_storage" folder lies; empty without a player.
+  static std::string PlayerFolder();
   /// Whether the game has opened saves since the player came: they stay where they are.
   bool IsFolderInUse() const;
 

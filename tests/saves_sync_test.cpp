@@ -1,0 +1,535 @@
+// Players' saves between machines, as the platform's own program carries them. A machine is a
+// folder and a client; its platform program, and each game, is a process that loads the library.
+//
+//   saves_sync_test LIBRARY WEB FOLDER
+//   saves_sync_test LIBRARY --game ACTION...    a game: "NAME=TEXT" saves, "NAME" loads and
+//                                              prints, "only here: NAME" keeps from the cloud
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <deque>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "http/http_client.h"
+#include "orva/load.h"
+#include "orva/platform_side.h"
+#include "orva/remote_storage.h"
+#include "orva/storage.h"
+#include "platform/process_testing.h"
+#include "sdk/modules/orva_protocol/orva_game_message.pb.h"
+
+namespace pelmo {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr OrvaGameID kGame = 2000123;
+constexpr uint64_t kAccounts = 200000;  // an account's number is so much above its player's
+
+OrvaID ada_id, ben_id;  // others in each test: none finds saves of the one before
+
+std::string self, library, web;
+fs::path root;
+
+bool PumpUntil(const OrvaLibrary& orva, const std::function<bool()>& done, int seconds = 60) {
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+  while (!done()) {
+    if (std::chrono::steady_clock::now() > end) return false;
+    orva.FireEvents();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  return true;
+}
+
+bool Start(const OrvaLibrary& orva, OrvaGameID game) {
+  OrvaArray<OrvaBaseString> arguments;
+  arguments.PushBack("--orva_dev_mode");
+  return orva && orva.Initialize(game, arguments);
+}
+
+std::string ReadFile(const fs::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+void WriteFile(const fs::path& path, const std::string& text) {
+  std::ofstream(path, std::ios::binary) << text;
+}
+
+// ---- a game ------------------------------------------------------------------------------------
+
+std::string Load(IOrvaStorageHelper& saves, const std::string& name) {
+  IOrvaFile* const file = saves.OpenFile(name, nullptr);
+  if (file == nullptr) return "missing";
+  std::string text(file->GetSize(), '\0');
+  text.resize(file->Read(text.data(), static_cast<uint32_t>(text.size()), nullptr));
+  file->Release();
+  return text;
+}
+
+bool Save(IOrvaStorageHelper& saves, const std::string& name, const std::string& text) {
+  OrvaResult result = kFailure;
+  IOrvaFile* const file = saves.CreateFile(name, &result);
+  if (file == nullptr) return false;
+  file->Write(text.data(), static_cast<uint32_t>(text.size()), &result);
+  file->Release();
+  return result == kSuccess;
+}
+
+constexpr std::string_view kOnlyHere = "only here: ";
+
+int RunGame(const std::vector<std::string>& actions) {
+  const OrvaLibrary orva(library.c_str());
+  OrvaID player = 0;
+  if (!Start(orva, kGame) || !PumpUntil(orva, [&] {
+        return orva.PlatformFactory()->LoginHelper()->GetLoggedUserID(&player) == kSuccess;
+      })) {
+    return 1;
+  }
+  auto& saves = *orva.Component<StorageHvbHelper>();
+  for (const std::string& action : actions) {
+    const size_t equals = action.find('=');
+    if (action == "crash") std::abort();
+    if (action.starts_with(kOnlyHere)) {
+      saves.SetSyncFileOption(action.substr(kOnlyHere.size()), {.no_upload = true});
+      continue;
+    }
+    if (equals == action.npos) {
+      std::printf("%s\n", Load(saves, action).c_str());
+    } else if (!Save(saves, action.substr(0, equals), action.substr(equals + 1))) {
+      std::printf("%s is refused\n", action.c_str());
+    }
+  }
+  std::fflush(stdout);
+  orva.Finalize();
+  return 0;
+}
+
+// ---- the platform's program --------------------------------------------------------------------
+
+std::string Ask(const std::string& path, const std::string& order = {}) {
+  HttpClientResponse response;
+  OrvaHttpClient::Instance().PerformHttpRequest(
+      {.type = order.empty() ? HttpClientRequest::kGet : HttpClientRequest::kPost,
+       .url = web + path,
+       .body = order},
+      &response);
+  return response.body;
+}
+
+OrvaTicketInfo TicketOf(uint64_t account) {
+  const std::string record = Ask("/sandbox/ticket?account=" + std::to_string(account));
+  OrvaTicketInfo ticket;
+  EXPECT_EQ(record.size(), 331u);
+  ticket.user_id = account;
+  record.copy(reinterpret_cast<char*>(ticket.session_key.data()), ticket.session_key.size(), 12);
+  ticket.ticket_length = static_cast<uint8_t>(record[29]);
+  record.copy(ticket.ticket.data(), ticket.ticket_length, 31);
+  return ticket;
+}
+
+class Platform final : public IOrvaEvent {
+ public:
+  /// With `own_folder` the game keeps its saves there itself.
+  Platform(fs::path machine, std::string own_folder)
+      : orva_(library.c_str()), machine_(std::move(machine)), own_folder_(std::move(own_folder)) {
+    EXPECT_TRUE(Start(orva_, 0));
+    EXPECT_EQ(side().Begin(), kSuccess);
+    for (uint32_t event : {kStorageBeginSyncResult, kStorageDownloadResult, kStorageUploadResult,
+                           kStorageListRecentVersionResult, kStorageSyncSpecifiedVersionResult}) {
+      orva_.RegisterEvent(event, this);
+    }
+    SignIn(ada_id);
+  }
+  ~Platform() {
+    saves_->Release();
+    orva_.Finalize();
+  }
+
+  OrvaPlatformSide& side() const { return *orva_.Component<OrvaPlatformSide>(); }
+  IOrvaStorage& saves() const { return *saves_; }
+
+  void SignIn(OrvaID player) {
+    player_ = player;
+    EXPECT_EQ(side().SetTicket(TicketOf(player + kAccounts)), kSuccess);
+    if (saves_ != nullptr) saves_->Release();
+    saves_ = orva_.Component<StorageHvbHelper>()->CreateRemoteStorage();
+    RemoteStorageGameInfo info;
+    info.game_id = kGame;
+    info.user_id = player;
+    info.file_path = (UserData() / "cloud_storage").string();
+    info.total_quota = 100 << 20;
+    info.fixed_file_path = own_folder_;
+    info.use_fixed_path = !own_folder_.empty();
+    EXPECT_TRUE(saves_->Initial(info));
+  }
+
+  uint32_t BeforeGame() { return saves_->BeginSynchronize(true, false), Next(); }
+  uint32_t AfterGame() { return saves_->BeginSynchronize(false, false), Next(); }
+  uint32_t Upload() { return saves_->SynSvrFromClient(), Next(); }
+  uint32_t Download() { return saves_->SynClientFromSvr(), Next(); }
+
+  /// Brings what is new, before a game.
+  void Refresh() {
+    const uint32_t status = BeforeGame();
+    EXPECT_EQ(status == kSDKErrorSyncNeedDownload ? Download() : status, 0u);
+  }
+
+  /// The code of the next event.
+  uint32_t Next() {
+    if (!PumpUntil(orva_, [this] { return !codes_.empty(); })) return UINT32_MAX;
+    const uint32_t code = codes_.front();
+    codes_.pop_front();
+    return code;
+  }
+
+  /// From the start of a game to its end: what it printed.
+  std::string Play(std::vector<std::string> actions) {
+    actions.insert(actions.begin(), {self, library, "--game"});
+    std::vector<char*> arguments;
+    for (std::string& action : actions) arguments.push_back(action.data());
+    arguments.push_back(nullptr);
+    int ends[2];
+    if (pipe(ends) != 0) std::abort();
+    const pid_t game = fork();
+    if (game == 0) {
+      dup2(ends[1], STDOUT_FILENO);
+      execv(self.c_str(), arguments.data());
+      _exit(127);
+    }
+    close(ends[1]);
+    const auto process = static_cast<uint32_t>(game);
+    EXPECT_EQ(side().AddGame(kGame, process, Greeting()), kSuccess);
+    std::string said;
+    EXPECT_TRUE(PumpUntil(orva_, [&] {
+      pollfd output{.fd = ends[0], .events = POLLIN, .revents = 0};
+      if (poll(&output, 1, 0) == 0) return false;
+      char part[4096];
+      const ssize_t size = read(ends[0], part, sizeof part);
+      said.append(part, static_cast<size_t>(std::max<ssize_t>(size, 0)));
+      return size <= 0;
+    }));
+    close(ends[0]);
+    int status = 0;
+    waitpid(game, &status, 0);
+    side().RemoveGame(kGame, process, !WIFEXITED(status));
+    return said;
+  }
+
+  std::vector<SpaceWorkVersionInfo> versions;  // after `AsyncListRecentStorages`
+
+ private:
+  fs::path UserData() const { return machine_ / std::to_string(player_) / std::to_string(kGame); }
+
+  std::string Greeting() const {
+    ::orva::orva_game_protocol::OrvaGameInitializeInfo info;
+    info.set_orva_ip("127.0.0.1");
+    info.set_orva_port(80);
+    info.set_game_id(kGame);
+    info.set_orva_id(player_);
+    info.set_hvb_id(player_ + kAccounts);
+    info.set_quota(100 << 10);
+    info.set_user_data_path(UserData());
+    return info.SerializeAsString();
+  }
+
+  void OnOrvaEvent(uint32_t event_id, EventBase* event) override {
+    switch (event_id) {
+      case kStorageBeginSyncResult:
+        return codes_.push_back(static_cast<StorageBeginSyncResult*>(event)->code);
+      case kStorageDownloadResult:
+        return codes_.push_back(static_cast<StorageDownloadResult*>(event)->code);
+      case kStorageUploadResult:
+        return codes_.push_back(static_cast<StorageUploadResult*>(event)->code);
+      case kStorageListRecentVersionResult: {
+        const auto& list = static_cast<StorageListRecentVersionResult*>(event)->versions;
+        versions.assign(list.begin(), list.end());
+      }
+    }
+    codes_.push_back(static_cast<uint32_t>(event->result));
+  }
+
+  const OrvaLibrary orva_;
+  const fs::path machine_;
+  const std::string own_folder_;
+  OrvaID player_ = 0;
+  IOrvaStorage* saves_ = nullptr;
+  std::deque<uint32_t> codes_;
+};
+
+// ---- machines ----------------------------------------------------------------------------------
+
+class Machine {
+ public:
+  /// `folder` is below the test's own.
+  explicit Machine(const fs::path& folder)
+      : scope_(getenv("ORVA_SCOPE") + ("-" + folder.filename().string())), folder_(root / folder) {
+    const std::string client = "ORVA_SCOPE=" + scope_ +
+                               " exec /usr/bin/python3 '" ORVA_SANDBOX
+                               "/client.py' --until-input-ends --no-game-pipe > /dev/null";
+    client_ = popen(client.c_str(), "we");
+  }
+  ~Machine() { pclose(client_); }
+  Machine(const Machine&) = delete;
+  Machine& operator=(const Machine&) = delete;
+
+  using Work = std::function<void(Platform&)>;
+
+  /// One life of the platform's program here.
+  void Run(const Work& work) const { EXPECT_EQ(Begin(work)->Wait(), 0) << "on " << folder_; }
+
+  /// The same, beside others.
+  std::unique_ptr<platform::ChildProcess> Begin(const Work& work) const {
+    return std::make_unique<platform::ChildProcess>([&](const auto&) {
+      setenv("ORVA_SCOPE", scope_.c_str(), 1);
+      try {
+        Platform platform(folder_, own_folder);
+        work(platform);
+      } catch (const std::exception& error) {
+        ADD_FAILURE() << error.what();
+      }
+      std::fflush(stdout);
+      return testing::Test::HasFailure() ? 1 : 0;
+    });
+  }
+
+  const fs::path& folder() const { return folder_; }
+
+  std::string own_folder;
+
+ private:
+  const std::string scope_;
+  const fs::path folder_;
+  FILE* client_;
+};
+
+/// One process waits for another one.
+class Turn {
+ public:
+  Turn() { EXPECT_EQ(pipe2(ends_, O_CLOEXEC), 0); }
+  ~Turn() {
+    for (const int end : ends_) close(end);
+  }
+  void Give() const { EXPECT_EQ(write(ends_[1], "", 1), 1); }
+  void Take() const {
+    char byte;
+    EXPECT_EQ(read(ends_[0], &byte, 1), 1);
+  }
+
+ private:
+  int ends_[2];
+};
+
+class Saves : public testing::Test {
+ protected:
+  Saves() {
+    static OrvaID last = 700000;
+    ada_id = ++last;
+    ben_id = ++last;
+  }
+
+  const fs::path folder_ = testing::UnitTest::GetInstance()->current_test_info()->name();
+  Machine home_{folder_ / "home"}, away_{folder_ / "away"};
+};
+
+TEST_F(Saves, FollowTheirPlayer) {
+  home_.Run([](Platform& ada) {
+    EXPECT_EQ(ada.BeforeGame(), 0u);
+    EXPECT_EQ(ada.Play({"slot1=level 1", "slot1"}), "level 1\n");
+    EXPECT_EQ(ada.AfterGame(), kSDKErrorSyncNeedUpload);
+    EXPECT_EQ(ada.Upload(), 0u);
+    EXPECT_EQ(ada.AfterGame(), 0u);
+  });
+  home_.Run([](Platform& ada) {
+    EXPECT_EQ(ada.BeforeGame(), 0u);
+    EXPECT_EQ(ada.Play({"slot1", "slot1=level 2"}), "level 1\n") << "after a restart";
+    EXPECT_EQ(ada.AfterGame(), kSDKErrorSyncNeedUpload);
+    EXPECT_EQ(ada.Upload(), 0u);
+  });
+  away_.Run([](Platform& ada) {
+    EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncNeedDownload);
+    EXPECT_EQ(ada.Download(), 0u);
+    EXPECT_EQ(ada.Play({"slot1", "folder/slot2=level 9"}), "level 2\n");
+    EXPECT_EQ(ada.AfterGame(), kSDKErrorSyncNeedUpload);
+    EXPECT_EQ(ada.Upload(), 0u);
+  });
+  home_.Run([](Platform& ada) {
+    EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncNeedDownload);
+    EXPECT_EQ(ada.Download(), 0u);
+    EXPECT_EQ(ada.Play({"slot1", "folder/slot2"}), "level 2\nlevel 9\n");
+    EXPECT_EQ(ada.AfterGame(), 0u);
+  });
+}
+
+TEST_F(Saves, AskTheirPlayerWhenBothSidesHaveChanged) {
+  const auto play = [](const std::string& action) {
+    return [=](Platform& ada) {
+      ada.Refresh();
+      EXPECT_EQ(ada.Play({action}), "");
+      EXPECT_EQ(ada.AfterGame(), kSDKErrorSyncNeedUpload);
+      EXPECT_EQ(ada.Upload(), 0u);
+    };
+  };
+  home_.Run(play("slot1=old"));
+  for (const bool keeps_own : {true, false}) {
+    // He leaves the game open at home, plays twice elsewhere, and comes back.
+    const Turn away, home;
+    const auto at_home = home_.Begin([&](Platform& ada) {
+      ada.Refresh();
+      EXPECT_EQ(ada.Play({"slot1=home"}), "");
+      away.Give();
+      home.Take();
+      EXPECT_EQ(ada.AfterGame(), kSDKErrorSyncNeedUpload);
+      EXPECT_EQ(ada.Upload(), kSDKErrorUploadFailed) << "nobody has seen what it would replace";
+      EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncConflict);
+      EXPECT_EQ(keeps_own ? ada.Upload() : ada.Download(), 0u);
+      EXPECT_EQ(ada.Play({"slot1"}), keeps_own ? "home\n" : "away again\n");
+      EXPECT_EQ(ada.AfterGame(), 0u);
+    });
+    away.Take();
+    away_.Run(play("slot1=away"));
+    away_.Run(play("slot1=away again"));
+    home.Give();
+    EXPECT_EQ(at_home->Wait(), 0);
+  }
+}
+
+TEST_F(Saves, GoBackToAnOlderVersion) {
+  home_.Run([](Platform& ada) {
+    ada.BeforeGame();
+    for (const char* level : {"slot1=level 1", "slot1=level 2"}) {
+      ada.Play({level, "settings=of this machine", "only here: settings"});
+      EXPECT_EQ(ada.Upload(), 0u);
+    }
+    ASSERT_TRUE(ada.saves().AsyncListRecentStorages());
+    ASSERT_EQ(ada.Next(), 0u);
+    ASSERT_EQ(ada.versions.size(), 2u);
+    ASSERT_TRUE(ada.saves().AsyncRevertStorageToVersion(ada.versions[0]));
+    EXPECT_EQ(ada.Next(), 0u);
+    EXPECT_EQ(ada.Play({"slot1", "settings"}), "level 1\nof this machine\n");
+  });
+  home_.Run([](Platform& ada) {
+    EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncConflict) << "it must not be undone unasked";
+    EXPECT_EQ(ada.Upload(), 0u);
+  });
+  away_.Run([](Platform& ada) {
+    EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncNeedDownload);
+    EXPECT_EQ(ada.Download(), 0u);
+    EXPECT_EQ(ada.Play({"slot1", "settings"}), "level 1\nmissing\n");
+  });
+}
+
+TEST_F(Saves, OfAnotherPlayerInTheGamesOwnFolderAreKept) {
+  const fs::path own = home_.folder() / "game/saves";
+  home_.own_folder = own;
+  home_.Run([&](Platform& platform) {
+    EXPECT_EQ(platform.BeforeGame(), 0u);
+    WriteFile(own / "slot1", "Ada's");
+    EXPECT_EQ(platform.AfterGame(), kSDKErrorSyncNeedUpload);
+    EXPECT_EQ(platform.Upload(), 0u);
+    WriteFile(own / "slot2", "Ada's too");  // she does not wait for the upload
+
+    platform.SignIn(ben_id);
+    EXPECT_EQ(platform.BeforeGame(), kSDKErrorNotSamePlayer);
+    EXPECT_EQ(platform.Download(), 0u);
+    EXPECT_TRUE(fs::is_empty(own)) << "he has none yet";
+    WriteFile(own / "slot1", "Ben's");
+    EXPECT_EQ(platform.AfterGame(), kSDKErrorSyncNeedUpload);
+    EXPECT_EQ(platform.Upload(), 0u);
+
+    platform.SignIn(ada_id);
+    EXPECT_EQ(platform.BeforeGame(), kSDKErrorSyncNeedUpload);
+    EXPECT_EQ(ReadFile(own / "slot1"), "Ada's");
+    EXPECT_EQ(ReadFile(own / "slot2"), "Ada's too");
+  });
+}
+
+TEST_F(Saves, OfACrashedGameWaitForTheirPlayer) {
+  home_.Run([](Platform& ada) {
+    EXPECT_EQ(ada.BeforeGame(), 0u);
+    ada.Play({"slot1=lev", "crash"});
+    EXPECT_EQ(ada.AfterGame(), kSDKErrorGameCrash);
+    EXPECT_EQ(ada.Upload(), 0u) << "he wants to keep them";
+    EXPECT_EQ(ada.AfterGame(), 0u);
+  });
+}
+
+TEST_F(Saves, AreThereWithoutTheCloudAndStayWithTheirPlayer) {
+  home_.Run([](Platform& platform) {
+    platform.side().SetOnline(false);
+    EXPECT_EQ(platform.BeforeGame(), kSDKErrorSyncError);
+    platform.Play({"slot1=level 1"});
+    platform.side().SetOnline(true);
+    EXPECT_EQ(platform.AfterGame(), kSDKErrorSyncNeedUpload);
+    EXPECT_EQ(platform.Upload(), 0u);
+
+    platform.SignIn(ben_id);
+    EXPECT_EQ(platform.BeforeGame(), 0u);
+    EXPECT_EQ(platform.Play({"slot1", "slot1=Ben's"}), "missing\n");
+  });
+  home_.Run([](Platform& ada) {
+    EXPECT_EQ(ada.Play({"slot1"}), "level 1\n") << "also when nobody asks the cloud";
+    ada.side().SetOnline(false);
+    EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncError);
+    EXPECT_EQ(ada.Play({"slot1", "slot1=level 2"}), "level 1\n");
+    EXPECT_EQ(ada.AfterGame(), kSDKErrorSyncError);
+    ada.side().SetOnline(true);
+    EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncNeedUpload);
+    EXPECT_EQ(ada.Upload(), 0u);
+  });
+}
+
+TEST_F(Saves, OfAGameThatDoesNotWaitForATransferStay) {
+  home_.Run([](Platform& ada) {
+    EXPECT_EQ(ada.BeforeGame(), 0u);
+    ada.Play({"slot1=level 1"});
+    for (const char* step : {"EditSpaceWork", "content_"}) {
+      Ask("/sandbox/faults",
+          R"([{"do": "delay", "seconds": 1, "times": 1, "path": ")" + std::string(step) + R"("}])");
+      ada.saves().SynSvrFromClient();
+      ada.Play({std::string(step) + "=meanwhile"});
+      ada.Next();
+      EXPECT_EQ(ada.AfterGame(), kSDKErrorSyncNeedUpload) << "it came too late for " << step;
+    }
+    EXPECT_EQ(ada.Upload(), 0u);
+  });
+  away_.Run([](Platform& ada) {
+    EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncNeedDownload);
+    Ask("/sandbox/faults", R"([{"do": "delay", "seconds": 2, "path": "slot"}])");
+    ada.saves().SynClientFromSvr();
+    EXPECT_EQ(ada.Play({"slot1=away", "slot1"}), "away\n");
+    EXPECT_EQ(ada.Next(), kSDKErrorDownloadFailed) << "it would replace saves under the game";
+    Ask("/sandbox/faults", "[]");
+    EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncConflict);
+    EXPECT_EQ(ada.Download(), 0u);
+    EXPECT_EQ(ada.Play({"slot1", "EditSpaceWork"}), "level 1\nmeanwhile\n");
+  });
+}
+
+}  // namespace
+}  // namespace pelmo
+
+int main(int argc, char** argv) {
+  using namespace pelmo;
+  testing::InitGoogleTest(&argc, argv);
+  if (argc < 4) return 2;
+  self = fs::read_symlink("/proc/self/exe");
+  library = argv[1];
+  if (argv[2] == std::string("--game")) return RunGame({argv + 3, argv + argc});
+  web = argv[2];
+  root = fs::path(argv[3]) / "machines";
+  return RUN_ALL_TESTS();
+}
