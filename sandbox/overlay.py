@@ -6,6 +6,7 @@ library. From then on it finds a channel for each process of a game. Each reques
 object a line. It ends with its standard input.
 """
 import argparse
+import collections
 import contextlib
 import json
 import os
@@ -17,13 +18,14 @@ import time
 
 from bus import BusEnd, Damaged, Full
 from overlay_packages import decode
-from overlay_windows import CLOSED, FAILURE, Candidates, Notice, Page, TextWindow, Window
+from overlay_windows import CLOSED, FAILURE, TIMED_OUT, Candidates, Notice, Page, TextWindow, Window
 from screen import PROGRAM, Screen
 from service.wire import Schemas
 
 SCHEMAS = Schemas(pathlib.Path(__file__).resolve().parent.parent / "schemas")
 FIRST_CHANNEL = 1_700_000_000
 LOOK_EVERY = 0.01  # seconds; nothing tells that the bus has something
+MOST_WAITING = 100  # packages; a channel has room for 22
 
 
 @contextlib.contextmanager
@@ -31,7 +33,7 @@ def foreign_faults():
     """What games and web pages say may be anything. It must not end the overlay of the others."""
     try:
         yield
-    except (ValueError, KeyError, TypeError) as error:
+    except (ValueError, KeyError, TypeError, RecursionError) as error:
         print(f"overlay.py: {error!r}", file=sys.stderr)
 
 
@@ -73,8 +75,9 @@ class Overlay:
     def __init__(self, addresses, program):
         self.addresses, self.program = addresses, program
         self.screen = None  # until there is something to show
-        self.channels = {}  # by process
-        self.leaders = {}   # by game: the process whose channel counts. All of them get the same
+        self.channels = {}   # by process
+        self.processes = {}  # by game
+        self.taken = collections.deque(maxlen=MOST_WAITING)  # packages, and whose channels had them
         self.windows = {}
 
     # Channels
@@ -90,8 +93,8 @@ class Overlay:
                     pass  # it has just gone
 
     def read_channels(self):
-        for process, channel in list(self.channels.items()):
-            has_ended = channel.has_ended()
+        ended = [process for process, channel in self.channels.items() if channel.has_ended()]
+        for process, channel in self.channels.items():
             channel.flush()
             try:
                 while package := channel.end.receive():
@@ -99,18 +102,21 @@ class Overlay:
                         self.take(process, package)
             except Damaged as error:
                 print(f"overlay.py: {error!r}", file=sys.stderr)
-            if has_ended:
-                self.end_game_process(process)
+        for process in ended:
+            self.end_game_process(process)
 
     def end_game_process(self, process):
         self.channels.pop(process).close()
-        for game in [game for game, leader in self.leaders.items() if leader == process]:
-            for window in self.windows_of(game):
-                window.close()
-            del self.leaders[game]
+        for game in [game for game, processes in self.processes.items() if process in processes]:
+            self.processes[game].remove(process)
+            if not self.processes[game]:
+                for window in self.windows_of(game):
+                    window.close()
+                del self.processes[game]
 
     def answer(self, game, schema, **message):
-        channel = self.channels.get(self.leaders.get(game))
+        channels = [self.channels[process] for process in self.processes.get(game, [])]
+        channel = next((channel for channel in channels if not channel.has_ended()), None)
         if channel:
             channel.send(SCHEMAS.encode(schema, message))
 
@@ -119,9 +125,21 @@ class Overlay:
     def take(self, process, package):
         name, fields = decode(package)
         game = fields["game_id"]
-        if self.leaders.setdefault(game, process) == process:
+        processes = self.processes.setdefault(game, [])
+        if process not in processes:
+            processes.append(process)
+        if not self.is_copy(process, package):
             print(json.dumps({"request": name, **fields}, ensure_ascii=False), flush=True)
             getattr(self, name, lambda *_: None)(game, fields)
+
+    def is_copy(self, process, package):
+        """All processes of a game get the same, and any of them may end before it is read."""
+        for taken, processes in self.taken:
+            if taken == package and process not in processes:
+                processes.add(process)
+                return True
+        self.taken.append((package, {process}))
+        return False
 
     def windows_of(self, game, kind=Window):
         return [window for window in self.windows.values() if window.game == game and isinstance(window, kind)]

@@ -60,7 +60,8 @@ def markup(text):
             return "<br>"
         if found["end"]:
             return "</span>"
-        style = f"font-size:{found['size']}px" if found["size"] else f"color:#{found['color']}"
+        blue, green, red = re.findall("..", found["color"] or "000000")  # 0x0000ff is a red
+        style = f"font-size:{found['size']}px" if found["size"] else f"color:#{red}{green}{blue}"
         return f'<span style="{style}">'
     return MARKUP.sub(tag, html.escape(text, quote=False))
 

@@ -17,7 +17,7 @@ class Window:
     def __init__(self, overlay, game, address, **look):
         self.overlay, self.game, self.number = overlay, game, next(self.numbers)
         overlay.windows[self.number] = self
-        self.tell("open", process=overlay.leaders[game], resizable=True, **{"title": "", **look})
+        self.tell("open", process=overlay.processes[game][0], resizable=True, **{"title": "", **look})
         self.tell("add", control=self.number, type="page")
         self.navigate(address)
 
@@ -45,7 +45,8 @@ class Window:
         self.tell("show", visible=True)
 
     def on_failed(self, event):
-        pass
+        self.close()
+        self.on_closed(event)
 
     def on_called(self, event):
         pass
@@ -59,9 +60,10 @@ class Window:
 
 class Page(Window):
     """What a game has opened, and the player can close."""
+    WIDTH, HEIGHT = 800, 600  # where the game leaves it to the platform
 
     def __init__(self, overlay, game, browser_id, url, width, height, has_back_button, has_refresh_button, **_):
-        super().__init__(overlay, game, url, width=width, height=height, bar=True)
+        super().__init__(overlay, game, url, width=width or self.WIDTH, height=height or self.HEIGHT, bar=True)
         self.id, self.is_shown, self.navigations = browser_id, False, 0
         for control, text, wanted in ((1, "‹", has_back_button), (2, "⟳", has_refresh_button)):
             if wanted:
@@ -94,7 +96,7 @@ class Page(Window):
     def on_called(self, event):
         try:
             value = json.loads(event["json"])
-        except ValueError:
+        except (ValueError, RecursionError):
             value = event["json"]
         self.reply("ORVA_CT_SEND_WEB_EVENT", "browser_web_event", event_name=event["name"],
                    event_param=json.dumps({"data": value}, ensure_ascii=False))
@@ -131,9 +133,6 @@ class Notice(Window):
         if not {CONFIRMED: self.fields["confirm_closes"], CANCELLED: self.fields["cancel_closes"]}.get(how, True):
             return self.reply(how)
         return self.finish(how)
-
-    def on_failed(self, event):
-        self.finish(CLOSED)
 
     def on_closed(self, event):
         super().on_closed(event)

@@ -214,11 +214,14 @@ std::string Type(const std::string& keys) {
          keys;
 }
 
-bool IsSeen(const std::string& title) {
-  return std::system(
-             ("xdotool search --onlyvisible --name '^" + title + "$' > /dev/null 2>&1").c_str()) ==
-         0;
+size_t CountSeen(const std::string& title) {
+  FILE* search = popen(("xdotool search --onlyvisible --name '^" + title + "$' 2>&1").c_str(), "r");
+  size_t lines = 0;
+  for (int c; (c = std::fgetc(search)) != EOF;) lines += c == '\n';
+  pclose(search);
+  return lines;
 }
+bool IsSeen(const std::string& title) { return CountSeen(title) != 0; }
 
 class AboveGame : public testing::Test {
  protected:
@@ -351,18 +354,18 @@ TEST_F(AboveGame, EveryRequestIsAnswered) {
 }
 
 TEST_F(AboveGame, NoticesLeaveTheKeyboardToTheGame) {
-  Order("notice 7");
-  ASSERT_TRUE(Act("Notice", "true", "overlay-advice"));  // for six seconds
+  using namespace ::orva::orva_common_protocol;
   Order("notice 10");
   ASSERT_TRUE(Act("温馨提示", "xdotool key g; " + Click(120, 160), "overlay-notice"));
-  using namespace ::orva::orva_common_protocol;
-  EXPECT_GE(Answered(7), ORVA_POPUP_WINDOW_RESPONSE_TIMEOUT) << "or the next one took its place";
   EXPECT_EQ(Answered(10), ORVA_POPUP_WINDOW_RESPONSE_CONFIRM);
+  Order("notice 7");
+  ASSERT_TRUE(Act("Notice", "true", "overlay-advice"));
+  EXPECT_EQ(Answered(7), ORVA_POPUP_WINDOW_RESPONSE_TIMEOUT) << "after six seconds";
   EXPECT_TRUE(PumpUntil([] { return window_->HasHeardKey(); }, OrvaFireEvents));
   EXPECT_TRUE(PumpUntil([] { return platform_->Heard("heard 118 of 0"); }, OrvaFireEvents));
 }
 
-TEST_F(AboveGame, TextIsTypedIntoAWindowOfItsOwn) {
+GameMessage TextRequest() {
   GameMessage package;
   package.set_cmd(ORVA_GT_SHOW_SOFT_KEYBOARD);
   auto& request = *package.mutable_show_soft_keyboard();
@@ -375,7 +378,11 @@ TEST_F(AboveGame, TextIsTypedIntoAWindowOfItsOwn) {
   request.mutable_language_state()->set_language_id(0);
   request.mutable_language_state()->set_state(0);
   request.set_show_text_language(3);
-  Send(package);
+  return package;
+}
+
+TEST_F(AboveGame, TextIsTypedIntoAWindowOfItsOwn) {
+  Send(TextRequest());
   const auto shown = Await(ORVA_TG_CROSS_SHOW_SOFT_KEYBOARD_RESULT);
   ASSERT_TRUE(shown);
   EXPECT_NE(shown->show_soft_keyboard_response().wnd_handler(), 0u);
@@ -411,31 +418,57 @@ TEST_F(AboveGame, CandidatesStandWhereTheGameWantsThem) {
   EXPECT_TRUE(PumpUntil([] { return !IsSeen("Candidates"); }, OrvaFireEvents));
 }
 
-TEST_F(AboveGame, PagesGoWithTheirGame) {
-  for (int run = 0; run < 2; ++run) {
-    Program game(fmt::format("--game {} {}", getenv("ORVA_SCOPE"), servers.Url("")), program);
+TEST_F(AboveGame, PagesGoWithTheProcessThatHasOpenedThem) {
+  std::vector<std::unique_ptr<Program>> games;
+  std::vector<uint32_t> processes;
+  const auto start = [&] {
+    games.push_back(std::make_unique<Program>(
+        fmt::format("--game {} {}", getenv("ORVA_SCOPE"), servers.Url("")), program));
     uint32_t process = 0;
-    ASSERT_TRUE(PumpUntil([&] { return (process = NumberBehind(game.Output(), "process ")) != 0; },
-                          OrvaFireEvents));
+    ASSERT_TRUE(
+        PumpUntil([&] { return (process = NumberBehind(games.back()->Output(), "process ")) != 0; },
+                  OrvaFireEvents));
+    processes.push_back(process);
     Order(fmt::format("game {} {} {}", kOtherGame, process, kAccount));
-    ASSERT_TRUE(Act("Shop", "true", "overlay-other-game"));
-    kill(static_cast<pid_t>(process), SIGKILL);
-    EXPECT_TRUE(PumpUntil([] { return !IsSeen("Shop"); }, OrvaFireEvents));
-    Order(fmt::format("gone {} {}", kOtherGame, process));
-  }
+  };
+  const auto see = [](size_t pages) {
+    return PumpUntil([=] { return CountSeen("Shop") == pages; }, OrvaFireEvents);
+  };
+  const auto end = [&](size_t game) {
+    kill(static_cast<pid_t>(processes[game]), SIGKILL);
+    Order(fmt::format("gone {} {}", kOtherGame, processes[game]));
+  };
+  start();
+  start();  // both have a page 1
+  ASSERT_TRUE(see(2));
+  end(0);
+  EXPECT_TRUE(see(1));
+  end(1);
+  EXPECT_TRUE(see(0));
+  start();
+  EXPECT_TRUE(see(1));
+  end(2);
+  EXPECT_TRUE(see(0));
 }
 
 TEST_F(AboveGame, TheGameHearsOfTheEndOfTheOverlay) {
   OpenPage(7, "/web/shop.html");
   EXPECT_EQ(Created(), kSuccess);
+  Send(TextRequest());
+  ASSERT_TRUE(Await(ORVA_TG_CROSS_SHOW_SOFT_KEYBOARD_RESULT));
   kill(static_cast<pid_t>(OverlayProcess()), SIGKILL);
   EXPECT_EQ(Closed(), kFailure);
+  EXPECT_TRUE(Await(ORVA_TG_CROSS_SOFT_KEYBOARD_INPUT_RESULT));
   EXPECT_TRUE(PumpUntil([] { return !IsSeen("Shop"); }, OrvaFireEvents));
   OpenPage(8, "/web/shop.html");
   EXPECT_EQ(Created(), kFailure) << "at once";
 
   Order("overlay");
   OpenPage(9, "/web/shop.html");
+  EXPECT_EQ(Created(), kSuccess);
+  Order("overlay");  // while the other one runs
+  EXPECT_EQ(Closed(), kFailure);
+  OpenPage(10, "/web/shop.html");
   EXPECT_EQ(Created(), kSuccess);
   platform_.reset();
   EXPECT_TRUE(PumpUntil([] { return !IsSeen("Shop"); }, OrvaFireEvents))

@@ -273,9 +273,12 @@ TEST_F(WindowTest, ThePlatformShowsPagesAndEachEndsWithItsEvent) {
   ASSERT_TRUE(WaitFor("news: created"));
   news->Close();
   EXPECT_TRUE(WaitFor("news: closed"));
+  news->Close();
   Open(web + "/slow", "slow");
+  EXPECT_TRUE(shop->ReloadWithUrl(web + "/slow"));
 
   platform_.reset();
+  EXPECT_TRUE(WaitFor("shop: reloaded failed"));
   EXPECT_TRUE(WaitFor("shop: closed failed"));
   EXPECT_TRUE(WaitFor("slow: created failed"));
   OrvaResult result = kSuccess;
@@ -285,6 +288,7 @@ TEST_F(WindowTest, ThePlatformShowsPagesAndEachEndsWithItsEvent) {
   news->Release();
   Orva().FireEvents();
   EXPECT_EQ(events_.size(), seen_) << events_.back();
+  EXPECT_EQ(std::ranges::count(events_, "news: closed"), 1);
 }
 
 /// The last test.

@@ -18,7 +18,8 @@ struct RunningProgram {
 
 inline RunningProgram ReadProgram(const std::string& id) {
   std::ifstream file("/proc/" + id + "/stat");
-  std::string text((std::istreambuf_iterator<char>(file)), {});
+  std::string text;
+  std::getline(file, text, '\0');  // nothing when it has just ended
   const size_t begin = text.find('('), end = text.rfind(')');
   if (end == std::string::npos) return {};
   return {std::stoi(id), std::stoi(text.substr(end + 4)), text.substr(begin + 1, end - begin - 1)};

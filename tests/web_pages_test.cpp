@@ -236,9 +236,16 @@ TEST_F(Game, HearsThatThereIsNobodyToShowItsPage) {
   System().Initialize(Utf8ToWide(folder).c_str(), u"missing.exe");
   Open(web + "/web/shop.html");
   EXPECT_TRUE(WaitFor("error"));
+  TakeEvents();
+  WebRender::IXBlinkWebBrowser* lost = page_;
+  Open(web + "/web/shop.html");
+  EXPECT_TRUE(WaitFor("error"));
   System().Initialize(Utf8ToWide(folder).c_str(), u"hvb_browser.exe");
   page_->Refresh();
   EXPECT_TRUE(WaitFor("loaded /web/shop.html"));
+  lost->Destroy(1);
+  const std::vector<std::string> events = TakeEvents();
+  EXPECT_EQ(std::ranges::count(events, "error"), 1) << "and nothing more of the first page";
 }
 
 TEST_F(Game, HearsOnceOfEachAddressThatLeadsNowhere) {

@@ -275,7 +275,7 @@ void Page::OnLost() {
   std::u16string url;
   {
     std::lock_guard lock(mutex_);
-    is_lost_ = true;
+    if (std::exchange(is_lost_, true)) return;  // which has been told
     input_ = {};
     url = pelmo::Utf8ToWide(url_);
   }

@@ -33,25 +33,25 @@ struct JavascriptEventResult : OrvaEvent<kJavascriptEventResult> {
 
 // Pages in windows.
 
+/// With a failure, the page has ended, and no `CloseBrowserResult` comes.
 struct CreateBrowserResult : OrvaEvent<kCreateBrowserResult> {};
 struct ReloadBrowserResult : OrvaEvent<kReloadBrowserResult> {};
 /// The window is gone, whoever has closed it: the game, the player or, with `kFailure`, the end of
-/// the platform's client.
+/// the platform's client. It comes once.
 struct CloseBrowserResult : OrvaEvent<kCloseBrowserResult> {};
 
 class IOrvaBrowser : public IOrvaComponent {
  public:
   /// The last one that the game has given.
   virtual bool GetCurrentUrl(OrvaBaseString* url) = 0;
-  /// True is answered by a `ReloadBrowserResult`, or by a `CloseBrowserResult` when the window goes
-  /// first.
+  /// True is answered by a `ReloadBrowserResult`, also when the window goes first.
   virtual bool ReloadWithUrl(const OrvaBaseString& url) = 0;
   virtual void StopLoad() = 0;  // does nothing
   /// Only calls by a name that was added reach the game.
   virtual bool AddJavascriptEventListener(const OrvaBaseString& event_name) = 0;
   virtual bool RemoveAllJavascriptEventListener() = 0;
   virtual void AllowNavigateNewPage(bool allow) = 0;  // does nothing
-  /// Answered by a `CloseBrowserResult`.
+  /// A `CloseBrowserResult` follows, unless the page has ended already.
   virtual void Close() = 0;
 };
 

@@ -1,5 +1,6 @@
 #include "api/overlay_link.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "api/platform_side.h"
@@ -16,6 +17,31 @@ namespace {
 
 using namespace ::orva::orva_game_protocol;
 using ::orva::orva_cross_protocol::OrvaCrossMessage;
+
+constexpr uint32_t kNoPipe = 1;  // for pages that the platform's own program opens
+
+/// Calls `act` with the record of a message about a page. False for other messages.
+template <class Act>
+bool WithPageRecord(GameMessage& message, Act&& act) {
+  switch (message.cmd()) {
+    case ORVA_GT_CREATE_BROWSER_REQUEST:
+      return act(*message.mutable_create_browser_request()), true;
+    case ORVA_GT_NAVIGATE_REQUEST:
+      return act(*message.mutable_navigate_web_request()), true;
+    case ORVA_GT_CLOSE_BROWSER_REQUEST:
+      return act(*message.mutable_close_browser_request()), true;
+    case ORVA_TG_CREATE_BROWSER_RESPONSE:
+      return act(*message.mutable_create_browser_response()), true;
+    case ORVA_TG_NAVIGATE_RESPONSE:
+      return act(*message.mutable_navigate_web_response()), true;
+    case ORVA_TG_SEND_WEB_EVENT:
+      return act(*message.mutable_browser_web_event()), true;
+    case ORVA_TG_CLOSE_BROWSER_RESPONSE:
+      return act(*message.mutable_close_browser_response()), true;
+    default:
+      return false;
+  }
+}
 
 /// How a game hears that its request cannot be met; no command where it waits for nothing.
 GameMessage Refusal(const GameMessage& request) {
@@ -98,16 +124,9 @@ GameMessage ReadAnswer(std::string_view bytes) {
   return is_for_games ? package : GameMessage();
 }
 
+/// Of what is not about a page.
 OrvaGameID GameOf(const GameMessage& answer) {
   switch (answer.cmd()) {
-    case ORVA_TG_CREATE_BROWSER_RESPONSE:
-      return answer.create_browser_response().game_id();
-    case ORVA_TG_NAVIGATE_RESPONSE:
-      return answer.navigate_web_response().game_id();
-    case ORVA_TG_SEND_WEB_EVENT:
-      return answer.browser_web_event().game_id();
-    case ORVA_TG_CLOSE_BROWSER_RESPONSE:
-      return answer.close_browser_response().game_id();
     case ORVA_TG_POPUP_WINDOW_RESPONSE:
       return answer.popup_window_response().game_id();
     case ORVA_TG_CROSS_SHOW_SOFT_KEYBOARD_RESULT:
@@ -117,6 +136,14 @@ OrvaGameID GameOf(const GameMessage& answer) {
     default:
       return answer.input_language_change().game_id();
   }
+}
+
+GameMessage TextWindowGone(OrvaGameID game_id) {
+  GameMessage answer;
+  answer.set_cmd(ORVA_TG_CROSS_SOFT_KEYBOARD_INPUT_RESULT);
+  answer.mutable_soft_keyboard_input_result()->set_game_id(game_id);
+  answer.mutable_soft_keyboard_input_result()->set_result(kFailure);
+  return answer;
 }
 
 }  // namespace
@@ -145,10 +172,12 @@ void OverlayLink::EndOverlay() {
   overlay_.reset();
   OrvaCrossMgr::Instance().RemoveAllChannels();
   for (const auto& [key, page] : std::exchange(pages_, {})) {
-    const auto& [game_id, browser_id] = key;
-    NamedPipeMgr::Instance().SendToOne(page.pipe_id,
-                                       Refusal(page.is_open ? CloseRequest(game_id, browser_id)
-                                                            : CreateRequest(game_id, browser_id)));
+    NamedPipeMgr::Instance().SendToOne(
+        page.pipe_id, Refusal(page.is_open ? CloseRequest(key.first, page.number)
+                                           : CreateRequest(key.first, page.number)));
+  }
+  for (OrvaGameID game_id : std::exchange(text_windows_, {})) {
+    NamedPipeMgr::Instance().SendToGame(game_id, TextWindowGone(game_id));
   }
 }
 
@@ -174,20 +203,47 @@ bool OverlayLink::TakeRequest(uint32_t pipe_id, const GameMessage& package) {
     return ORVA_FAIL(true, "[OverlayLink]TakeRequest, cmd[{}] of game[{}] is for another game",
                      int{package.cmd()}, game_id);
   }
-  if (!Forward(game_id, package)) {
-    const GameMessage refusal = Refusal(package);
-    if (!refusal.has_cmd()) return false;  // the platform's program may know what to do
-    NamedPipeMgr::Instance().SendToOne(pipe_id, refusal);
-  } else if (package.cmd() == ORVA_GT_CREATE_BROWSER_REQUEST) {
-    Page& page = pages_[{game_id, package.create_browser_request().browser_id()}];
-    if (page.pipe_id != pipe_id) page = {.pipe_id = pipe_id};
+  if (Ask(pipe_id, game_id, package)) return true;
+  const GameMessage refusal = Refusal(package);
+  if (!refusal.has_cmd()) return false;  // the platform's program may know what to do
+  NamedPipeMgr::Instance().SendToOne(pipe_id, refusal);
+  return true;
+}
+
+/// False when there is nobody to show it, or no such page.
+bool OverlayLink::Ask(uint32_t pipe_id, OrvaGameID game_id, GameMessage request) {
+  uint32_t number = 0;
+  if (WithPageRecord(request, [&](const auto& record) { number = record.browser_id(); })) {
+    return AskForPage(pipe_id, game_id, number, request);
   }
+  if (!Forward(game_id, request)) return false;
+  if (request.cmd() == ORVA_GT_SHOW_SOFT_KEYBOARD) {
+    text_windows_.erase(game_id);
+    if (request.show_soft_keyboard().is_show() != 0) text_windows_.insert(game_id);
+  }
+  return true;
+}
+
+bool OverlayLink::AskForPage(uint32_t pipe_id, OrvaGameID game_id, uint32_t number,
+                             GameMessage& request) {
+  const auto page = std::ranges::find_if(pages_, [=](const auto& entry) {
+    return entry.first.first == game_id && entry.second.pipe_id == pipe_id &&
+           entry.second.number == number;
+  });
+  const bool is_known = page != pages_.end();
+  if (!is_known && request.cmd() != ORVA_GT_CREATE_BROWSER_REQUEST) return false;
+  PageKey key = is_known ? page->first : PageKey(game_id, number);
+  while (!is_known && pages_.contains(key)) ++key.second;
+
+  WithPageRecord(request, [&](auto& record) { record.set_browser_id(key.second); });
+  if (!Forward(game_id, request)) return false;
+  if (!is_known) pages_[key] = {.pipe_id = pipe_id, .number = number};
   return true;
 }
 
 bool OverlayLink::Send(const GameMessage& package) {
   const OverlayCommand* command = FindOverlayCommand(package.cmd());
-  return command != nullptr && Forward(RequestedGame(*command, package), package);
+  return command != nullptr && Ask(kNoPipe, RequestedGame(*command, package), package);
 }
 
 void OverlayLink::OnPipeEnded(uint32_t pipe_id) {
@@ -208,40 +264,42 @@ void OverlayLink::Update() {
 }
 
 void OverlayLink::TakeAnswer(std::string_view bytes) {
-  const GameMessage answer = ReadAnswer(bytes);
+  GameMessage answer = ReadAnswer(bytes);
   if (!answer.IsInitialized()) {
     ORVA_LOG(kNotice, "[OverlayLink]TakeAnswer, {} bytes are not for games", bytes.size());
     return;
   }
-  if (!FollowPage(answer)) return;
-  NamedPipeMgr::Instance().SendToGame(GameOf(answer), answer);
-  if (answer.cmd() == ORVA_TG_POPUP_WINDOW_RESPONSE) TellOfNotice(GameOf(answer), answer);
+  PageKey key;
+  if (WithPageRecord(answer, [&](const auto& record) {
+        key = {record.game_id(), record.browser_id()};
+      })) {
+    return TakePageAnswer(key, std::move(answer));
+  }
+  const OrvaGameID game_id = GameOf(answer);
+  if (answer.cmd() == ORVA_TG_CROSS_SOFT_KEYBOARD_INPUT_RESULT) text_windows_.erase(game_id);
+  NamedPipeMgr::Instance().SendToGame(game_id, answer);
+  if (answer.cmd() == ORVA_TG_POPUP_WINDOW_RESPONSE) TellOfNotice(game_id, answer);
 }
 
-/// False when nobody waits for the answer any more.
-bool OverlayLink::FollowPage(const GameMessage& answer) {
-  const bool is_opened = answer.cmd() == ORVA_TG_CREATE_BROWSER_RESPONSE &&
-                         answer.create_browser_response().result() == kSuccess;
-  PageKey key;
-  if (answer.cmd() == ORVA_TG_CREATE_BROWSER_RESPONSE) {
-    key = {GameOf(answer), answer.create_browser_response().browser_id()};
-  } else if (answer.cmd() == ORVA_TG_CLOSE_BROWSER_RESPONSE) {
-    key = {GameOf(answer), answer.close_browser_response().browser_id()};
-  }
+/// Nobody waits for more from a page that has ended.
+void OverlayLink::TakePageAnswer(const PageKey& key, GameMessage answer) {
   const auto page = pages_.find(key);
-  if (page == pages_.end()) return true;
-  const bool is_awaited = page->second.pipe_id != 0;
-  if (is_opened) {
+  if (page == pages_.end()) return;
+  WithPageRecord(answer, [&](auto& record) { record.set_browser_id(page->second.number); });
+  NamedPipeMgr::Instance().SendToOne(page->second.pipe_id, answer);
+  if (answer.cmd() == ORVA_TG_CREATE_BROWSER_RESPONSE &&
+      answer.create_browser_response().result() == kSuccess) {
     page->second.is_open = true;
-  } else {
+  } else if (answer.cmd() == ORVA_TG_CREATE_BROWSER_RESPONSE ||
+             answer.cmd() == ORVA_TG_CLOSE_BROWSER_RESPONSE) {
     pages_.erase(page);
   }
-  return is_awaited;
 }
 
 void OverlayLink::Stop() {
   overlay_.reset();
   pages_.clear();
+  text_windows_.clear();
   OrvaCrossMgr::Instance().RemoveAllChannels();
 }
 

@@ -1,6 +1,9 @@
 // On the platform's side: what games ask the overlay for, on its way there, and the answers back. A
 // game hears of the end of each request and of each page, also when its overlay has gone.
 //
+// Each process of a game numbers its pages from 1 on. The overlay, which knows games only, gets
+// numbers that differ.
+//
 // Lives on the host's thread.
 #pragma once
 
@@ -42,18 +45,22 @@ class OverlayLink {
  private:
   struct Page {
     uint32_t pipe_id = 0;  // 0 when who asked for it has gone
+    uint32_t number = 0;   // there
     bool is_open = false;  // as the overlay has said
   };
-  using PageKey = std::pair<OrvaGameID, uint32_t>;  // game and number
+  using PageKey = std::pair<OrvaGameID, uint32_t>;  // game, and number at the overlay
 
   OverlayLink();
   void EndOverlay();
+  bool Ask(uint32_t pipe_id, OrvaGameID game_id, GameMessage request);
+  bool AskForPage(uint32_t pipe_id, OrvaGameID game_id, uint32_t number, GameMessage& request);
   void TakeAnswer(std::string_view bytes);
-  bool FollowPage(const GameMessage& answer);
+  void TakePageAnswer(const PageKey& key, GameMessage answer);
 
   std::unique_ptr<platform::ProcessWatch> overlay_;
   std::set<uint32_t> games_;
   std::map<PageKey, Page> pages_;
+  std::set<OrvaGameID> text_windows_;  // above these games
 };
 
 }  // namespace pelmo

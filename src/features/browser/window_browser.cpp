@@ -77,8 +77,10 @@ bool OrvaBrowser::ReloadWithUrl(const OrvaBaseString& url) {
   request.set_game_id(game_id_);
   request.set_browser_id(browser_id_);
   request.set_url(url_);
-  return SendWindowRequest({"[OrvaBrowser]ReloadWithUrl", "reload url", "reload url"}, game_id_,
-                           package);
+  const bool is_sent = SendWindowRequest({"[OrvaBrowser]ReloadWithUrl", "reload url", "reload url"},
+                                         game_id_, package);
+  if (is_sent) ++reloads_;
+  return is_sent;
 }
 
 void OrvaBrowser::Close() {
@@ -136,11 +138,21 @@ void OrvaBrowser::Fire(uint32_t result) const {
   CallbackMgr::Instance().FireEvent(std::move(event));
 }
 
+/// After this, only what the game still asks for is answered.
+void OrvaBrowser::End() {
+  state_ = State::kEnded;
+  for (; reloads_ > 0; --reloads_) Fire<ReloadBrowserResult>(kFailure);
+}
+
 void OrvaBrowser::OnCreateBrowserResult(uint32_t result) {
   ORVA_LOG(kTrace, "[OrvaBrowser]OnCreateBrowserResult, browser_id = [{}], result = [{}]",
            browser_id_, result);
+  if (state_ == State::kEnded) return;
+  if (result != kSuccess && state_ == State::kClosing) {  // before it could be shown
+    return OnCloseBrowserResult(kSuccess);
+  }
   if (result != kSuccess) {
-    state_ = State::kEnded;
+    End();
   } else if (state_ == State::kRequested) {
     state_ = State::kOpen;
   }
@@ -150,13 +162,20 @@ void OrvaBrowser::OnCreateBrowserResult(uint32_t result) {
 void OrvaBrowser::OnReloadBrowserResult(uint32_t result) {
   ORVA_LOG(kTrace, "[OrvaBrowser]OnReloadBrowserResult, browser_id = [{}], result = [{}]",
            browser_id_, result);
+  if (reloads_ > 0) {
+    --reloads_;
+  } else if (state_ == State::kEnded) {
+    return;
+  }
   Fire<ReloadBrowserResult>(result);
 }
 
+/// Who closes it may be too late: the player has done it.
 void OrvaBrowser::OnCloseBrowserResult(uint32_t result) {
   ORVA_LOG(kTrace, "[OrvaBrowser]OnCloseBrowserResult, browser_id = [{}], result = [{}]",
            browser_id_, result);
-  state_ = State::kEnded;
+  if (state_ == State::kEnded) return;
+  End();
   Fire<CloseBrowserResult>(result);
 }
 
@@ -179,8 +198,9 @@ void OrvaBrowser::OnJSCallback(const std::string& func_name, const std::string& 
 void OrvaBrowser::OnPlatformGone() {
   if (state_ == State::kRequested) {
     OnCreateBrowserResult(kFailure);
-  } else if (state_ != State::kEnded) {
+  } else {
     OnCloseBrowserResult(kFailure);
+    End();  // also what the game has asked for since then
   }
 }
 

@@ -38,11 +38,13 @@ class OrvaBrowser final : public IOrvaBrowser {
 
   template <class Event>
   void Fire(uint32_t result) const;
+  void End();
 
   std::string url_;
   std::string user_data_;
   uint32_t browser_id_ = 0;
   State state_ = State::kRequested;
+  uint32_t reloads_ = 0;  // that wait for their answer
   std::set<std::string, std::less<>> event_list_;
   OrvaGameID game_id_ = 0;
 };

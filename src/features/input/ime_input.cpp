@@ -99,7 +99,9 @@ void OrvaImeInput::Report(const InputChanges& changes) {
   const bool was_composing = is_composing_;
   is_composing_ = is_older_ ? !state.composition.empty() : !state.candidates.texts.empty();
   if (is_composing_ && !was_composing) FireCompositionStateEvent(kBegins);
-  const bool shows_composition = !is_older_ || state.composition.empty();
+  // Older systems tell of candidates only. Here these may come a frame before what they are for.
+  const bool shows_composition =
+      !is_older_ || state.composition.empty() || !state.candidates.texts.empty();
   if (has_written || changes.candidates || (changes.composition && shows_composition)) {
     ReportCandidates();
   }

@@ -77,6 +77,8 @@ TEST_F(ImeInputTest, TellsOlderSystemsWhenTheCompositionItselfBegins) {
   BeOlder();
   EXPECT_THAT(Frame({kComposition}), ElementsAre("1"));
   EXPECT_EQ(Frame({kCandidates}).size(), 1u);
+  EXPECT_THAT(Frame({R"({"event": "composition", "text": "nih"})"}),
+              ElementsAre(::testing::HasSubstr(R"("composition_text":"nih")")));
   EXPECT_THAT(Frame({kNoComposition, kNoCandidates}), ElementsAre("3"));
 }
 
