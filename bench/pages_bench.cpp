@@ -1,5 +1,6 @@
 // Pictures of a web page, from the moment when the page may draw to the game's event, beside one
-// copy of a whole picture.
+// copy of a whole picture. Two processes have to wake each other for any of them, so what its
+// pixels cost is the difference between a whole one and a small one.
 #include <fmt/format.h>
 #include <unistd.h>
 
@@ -70,15 +71,18 @@ class Game final : public IOrvaEvent {
   int64_t size_ = 0;
 };
 
-void CompareWithCopy(const char* name, Game& game, const char* what, int64_t size) {
+void CompareWithCopy(Game& game) {
   std::vector<uint32_t> from(kWidth * kHeight, 1), to(from.size());
-  double ours = 1e9, theirs = 1e9;
-  for (int run = 0; run < 15; ++run) {
-    auto copy = [&] { std::memcpy(to.data(), from.data(), from.size() * sizeof from[0]); };
-    ours = std::min(ours, game.SecondsToNextPicture(what, size));
-    theirs = std::min(theirs, SecondsOf(copy));
+  auto copy = [&] { std::memcpy(to.data(), from.data(), from.size() * sizeof from[0]); };
+  double whole = 1e9, part = 1e9, copied = 1e9;
+  for (int run = 0; run < 25; ++run) {
+    whole = std::min(whole, game.SecondsToNextPicture("all", int64_t{kWidth} * kHeight));
+    part = std::min(part, game.SecondsToNextPicture("part", 200 * 30));
+    copied = std::min(copied, SecondsOf(copy));
   }
-  PrintResult(name, Unit::kMilliseconds, 1, ours, theirs);
+  PrintResult("all has changed", Unit::kMilliseconds, 1, whole, copied);
+  PrintResult("200 x 30 have changed", Unit::kMilliseconds, 1, part, copied);
+  PrintResult("what the pixels cost", Unit::kMilliseconds, 1, whole - part, copied);
 }
 
 }  // namespace
@@ -97,6 +101,5 @@ int main(int, char** argv) {
   CallbackMgr::Instance().PeekEvents();
 
   PrintHead("web pages, 1920 x 1080", "copy of all");
-  CompareWithCopy("all has changed", game, "all", int64_t{kWidth} * kHeight);
-  CompareWithCopy("200 x 30 have changed", game, "part", 200 * 30);
+  CompareWithCopy(game);
 }

@@ -157,14 +157,7 @@ TEST_F(BrowserTest, AGameDrawsAPageThatIsUsedLikeAnyOther) {
   EXPECT_TRUE(PumpUntil([&] { return width_ == 640 && height_ == 480; }));
 
   page->SetFocus(true);
-  auto next_click = std::chrono::steady_clock::now();
-  ASSERT_TRUE(PumpUntil([&] {
-    if (std::chrono::steady_clock::now() >= next_click) {  // the field comes with the style
-      Click(page, 320, 235);
-      next_click += std::chrono::seconds(2);
-    }
-    return std::ranges::find(events_, "page: writes a name") != events_.end();
-  }));
+  Click(page, 320, 235);
   Type(page, 'A', 'A');
   Type(page, 0xE5, 0x5251);  // 剑
   Type(page, 0x0D, '\r');

@@ -1,4 +1,5 @@
-// For tests of pages: their programs, which may be ended, and pictures for people to look at.
+// For tests of what other programs show: these programs, which may be ended, and pictures for
+// people to look at.
 #pragma once
 
 #include <signal.h>
@@ -25,8 +26,8 @@ inline RunningProgram ReadProgram(const std::string& id) {
   return {std::stoi(id), std::stoi(text.substr(end + 4)), text.substr(begin + 1, end - begin - 1)};
 }
 
-/// Those that this process has started, or that such a one has.
-inline std::vector<int> OwnPrograms(const std::string& name) {
+/// Those that this process (or another one) has started, or that such a one has.
+inline std::vector<int> OwnPrograms(const std::string& name, int starter = getpid()) {
   std::vector<int> found;
   for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
     const std::string id = entry.path().filename();
@@ -34,10 +35,10 @@ inline std::vector<int> OwnPrograms(const std::string& name) {
     const RunningProgram program = ReadProgram(id);
     if (program.name != name) continue;
     RunningProgram above = program;
-    while (above.id > 1 && above.parent != getpid()) {
+    while (above.id > 1 && above.parent != starter) {
       above = ReadProgram(std::to_string(above.parent));
     }
-    if (above.parent == getpid()) found.push_back(program.id);
+    if (above.parent == starter) found.push_back(program.id);
   }
   return found;
 }

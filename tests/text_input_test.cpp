@@ -16,6 +16,7 @@
 #include "orva/platform.h"
 #include "orva/platform_side.h"
 #include "orva/text_input.h"
+#include "pages_testing.h"
 #include "platform_program.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 
@@ -172,18 +173,22 @@ class TextInput : public testing::Test, public IOrvaEvent {
     ASSERT_TRUE(Until([&] { return languages_.GetCurrentInputLanguage() == language; }));
   }
 
-  /// Until the input method sees the keys. Some are slow at first, and the game gets what they are
-  /// too late for.
   void BeginToWrite() {
     Choose(Pinyin());
     ASSERT_EQ(helper_.EnableMultiLanguagesInput(true, {}), kSuccess);
-    while (written_.empty()) {
-      Type("key comma");
-      ASSERT_TRUE(Until([this] { return !written_.empty() || window_.keys().ends_with("-,"); }));
-      window_.TakeKeys();
-    }
+    WriteSign("comma", "，");
     written_.clear();
     states_.clear();
+  }
+  /// Until the input method takes it. Some are slow at first, and the game gets what they are too
+  /// late for.
+  void WriteSign(const std::string& key, std::string_view sign) {
+    while (!written_.ends_with(sign)) {
+      window_.TakeKeys();
+      Type("key " + key);
+      ASSERT_TRUE(Until([&] { return written_.ends_with(sign) || window_.keys().size() == 4; }));
+    }
+    window_.TakeKeys();
   }
 
   /// Types the letters, and chooses the text from what is offered.
@@ -234,11 +239,30 @@ TEST_F(TextInput, BringsWhatAPlayerComposesAndWrites) {
 TEST_F(TextInput, LosesNothingHoweverFastItComesAndHoweverSlowTheGameIs) {
   BeginToWrite();
   const std::string keys = "type --delay 5 ',.,.,.'";
+  // The game gets what the input method is too late for.
+  const auto count = [this] {
+    return written_.size() / std::string_view("，").size() +
+           static_cast<size_t>(std::ranges::count(window_.keys(), '+'));
+  };
   Type(keys);  // without a frame
-  EXPECT_TRUE(Until([&] { return written_ == "，。，。，。"; })) << written_;
+  EXPECT_TRUE(Until([&] { return count() == 6; })) << written_ << window_.keys();
   std::thread player([&] { Type(keys); });
-  EXPECT_TRUE(Until([&] { return written_ == "，。，。，。，。，。，。"; })) << written_;
+  EXPECT_TRUE(Until([&] { return count() == 12; })) << written_ << window_.keys();
   player.join();
+}
+
+TEST_F(TextInput, CountsAKeyOnceAlsoWhenTheInputMethodIsTooLate) {
+  for (const std::string key : {"n", "comma"}) {
+    BeginToWrite();
+    const std::vector<int> methods = OwnPrograms("ibus-engine-lib", getppid());
+    ASSERT_EQ(methods.size(), 1u);
+    kill(methods[0], SIGSTOP);
+    Type("key " + key);
+    EXPECT_TRUE(Until([this] { return window_.keys().size() == 4; })) << "the game has it";
+    kill(methods[0], SIGCONT);
+    WriteSign("period", "。");
+    EXPECT_EQ(written_, "。") << key;
+  }
 }
 
 TEST_F(TextInput, LeavesOtherKeysToTheGamePressedAndReleased) {

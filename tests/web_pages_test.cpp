@@ -72,6 +72,7 @@ class Game : public testing::Test, public WebRender::IXBlinkWebBrowserEvent {
 
   void Click(int x, int y) {
     const uint32_t place = static_cast<uint32_t>(y) << 16 | static_cast<uint32_t>(x);
+    page_->HandleWindowMessage(0x200, 0, place, 0);
     page_->HandleWindowMessage(0x201, 1, place, 0);
     page_->HandleWindowMessage(0x202, 0, place, 0);
   }
@@ -170,6 +171,49 @@ TEST_F(Game, ShowsAPageThatIsClickedAndTypedInto) {
   const std::vector<uint32_t> before = Pixels();
   EXPECT_TRUE(WaitUntil([&] { return pixels_ != before; })) << "the page thanks";
   EXPECT_TRUE(KeepPicture(pictures, "page-in-a-game", Pixels(), 640));
+}
+
+TEST_F(Game, HasItsOrdersObeyedInTheirOrder) {
+  Open(web + "/web/shop.html");
+  page_->AddJsEventListener(u"buy");
+  ASSERT_TRUE(WaitFor("loaded /web/shop.html"));
+  page_->HandleWindowMessage(0x7, 0, 0, 0);
+  std::string name;
+  for (char16_t letter = u'A'; letter <= u'Z'; ++letter) {
+    Click(320, 235);  // the field
+    Type(letter, std::u16string(1, letter));
+    Click(320, 20);  // beside it
+    Type(u'X', u"x");
+    name += static_cast<char>(letter);
+  }
+  Click(320, 235);
+  Type(0x0D, u"\r");
+  EXPECT_TRUE(WaitFor("buy {\"owner\":\"" + name + "\"}")) << testing::PrintToString(events_);
+}
+
+TEST_F(Game, IsHeardByEachPageThatFollows) {
+  Open(web + "/web/shop.html");
+  page_->AddJsEventListener(u"buy");
+  std::string other = web;
+  other.replace(other.find("127.0.0.1"), 9, "localhost");  // has a process of its own
+  ASSERT_TRUE(WaitFor("loaded /web/shop.html"));
+  TakeEvents();
+  for (const std::string& site : {other, web, other}) {
+    page_->Navigate(Utf8ToWide(site + "/web/shop.html").c_str());
+    for (int i = 0; i < 20; ++i) Click(320, 235);
+    ASSERT_TRUE(WaitFor("loaded /web/shop.html"));
+    TakeEvents();
+  }
+  ASSERT_TRUE(WaitUntil([&] { return frames_ > 0; }));
+  Buy();
+}
+
+TEST_F(Game, IsNotStoppedByAPageThatAsksThePlayer) {
+  Open(web + "/web/shop.html");
+  page_->AddJsEventListener(u"answered");
+  ASSERT_TRUE(WaitFor("loaded /web/shop.html"));
+  page_->ExecuteScriptEvent(u"ask", u"Really?");
+  EXPECT_TRUE(WaitFor("answered false"));
 }
 
 TEST_F(Game, HasOnePictureAtATimeForAsLongAsItLikes) {

@@ -11,7 +11,7 @@
 namespace input {
 namespace {
 
-constexpr int kAnswerLimit = 200;    // ms
+constexpr int kAnswerLimit = 1000;   // ms
 constexpr int kStartLimit = 10'000;  // some have to be started first
 
 bool IsLayout(std::string_view engine) { return engine.substr(0, 4) == "xkb:"; }
@@ -125,12 +125,13 @@ void Method::CreateContext() {
       {"hide-preedit-text", G_CALLBACK(OnHideComposition)},
       {"update-lookup-table", G_CALLBACK(OnCandidates)},
       {"hide-lookup-table", G_CALLBACK(OnHideCandidates)}};
-  for (const auto& [name, handler] : signals) g_signal_connect(context_, name, handler, nullptr);
+  for (const auto& [name, handler] : signals) g_signal_connect(context_, name, handler, this);
   if (has_focus_) ibus_input_context_focus_in(context_);
 }
 
 void Method::Disconnect() {
   if (context_ == nullptr) return;
+  late_keys_ = 0;
   g_object_unref(std::exchange(context_, nullptr));
   TellText("composition", "");
   Send("candidates", Json::objectValue);
@@ -160,17 +161,50 @@ void Method::SetFocus(bool has_focus) {
   has_focus ? ibus_input_context_focus_in(context_) : ibus_input_context_focus_out(context_);
 }
 
+/// A key that the input method looks at.
+struct Method::Question {
+  Method* method;
+  IBusInputContext* context;
+  std::function<void(bool)> answer;
+  guint limit = 0;  // 0 when nobody waits any more
+};
+
 void Method::Show(const Key& key, std::function<void(bool)> answer) {
-  if (context_ == nullptr || IsBehind()) return answer(false);
-  const auto on_answer = +[](GObject* context, GAsyncResult* result, gpointer data) {
-    const std::unique_ptr<std::function<void(bool)>> waiting(
-        static_cast<std::function<void(bool)>*>(data));
-    (*waiting)(ibus_input_context_process_key_event_async_finish(IBUS_INPUT_CONTEXT(context),
-                                                                 result, nullptr));
+  if (context_ == nullptr || late_keys_ > 0 || IsBehind()) return answer(false);
+  auto* question = new Question{this, context_, std::move(answer)};
+  const auto on_limit = +[](gpointer data) -> gboolean {
+    auto* asked = static_cast<Question*>(data);
+    asked->limit = 0;
+    asked->method->BeginToIgnore(asked->context);
+    asked->answer(false);
+    return G_SOURCE_REMOVE;
   };
-  ibus_input_context_process_key_event_async(context_, key.value, key.code, key.state, kAnswerLimit,
-                                             nullptr, on_answer,
-                                             new std::function<void(bool)>(std::move(answer)));
+  question->limit = g_timeout_add(kAnswerLimit, on_limit, question);
+  const auto on_answer = +[](GObject* context, GAsyncResult* result, gpointer data) {
+    const std::unique_ptr<Question> asked(static_cast<Question*>(data));
+    const bool is_taken = ibus_input_context_process_key_event_async_finish(
+        IBUS_INPUT_CONTEXT(context), result, nullptr);
+    if (asked->limit == 0) return asked->method->EndToIgnore(asked->context);
+    g_source_remove(asked->limit);
+    asked->answer(is_taken);
+  };
+  ibus_input_context_process_key_event_async(context_, key.value, key.code, key.state, G_MAXINT,
+                                             nullptr, on_answer, question);
+}
+
+/// The game gets the key, which must not count twice. So nothing is taken from the input method
+/// until it is done with it.
+void Method::BeginToIgnore(IBusInputContext* context) {
+  if (context != context_ || late_keys_++ > 0) return;
+  g_signal_handlers_block_matched(context_, G_SIGNAL_MATCH_DATA, 0, 0, nullptr, nullptr, this);
+  TellText("composition", "");
+  Send("candidates", Json::objectValue);
+}
+
+void Method::EndToIgnore(IBusInputContext* context) {
+  if (context != context_ || --late_keys_ > 0) return;
+  ibus_input_context_reset(context_);
+  g_signal_handlers_unblock_matched(context_, G_SIGNAL_MATCH_DATA, 0, 0, nullptr, nullptr, this);
 }
 
 void Method::Select(const std::string& engine) {

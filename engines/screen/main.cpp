@@ -9,7 +9,7 @@
 #include <unistd.h>
 
 #include <cstring>
-#include <memory>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -67,17 +67,20 @@ gboolean OnPacket(gint, GIOCondition, gpointer) {
 }  // namespace
 
 void Send(const Json::Value& event) {
-  Json::StreamWriterBuilder writer;
-  writer["indentation"] = "";
+  static const Json::StreamWriterBuilder& writer = [] {
+    auto& compact = *new Json::StreamWriterBuilder;
+    compact["indentation"] = "";
+    return std::ref(compact);
+  }();
   const std::string packet = Json::writeString(writer, event);
   if (packet.size() > kLongestPacket) return;
   send(kSocket, packet.data(), packet.size(), MSG_NOSIGNAL);
 }
 
 bool ReadJson(std::string_view text, Json::Value* value) {
-  const std::unique_ptr<Json::CharReader> reader(Json::CharReaderBuilder().newCharReader());
+  static Json::CharReader& reader = *Json::CharReaderBuilder().newCharReader();
   try {
-    return reader->parse(text.data(), text.data() + text.size(), value, nullptr);
+    return reader.parse(text.data(), text.data() + text.size(), value, nullptr);
   } catch (const Json::Exception&) {
     return false;  // nested too deep
   }

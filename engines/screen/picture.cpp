@@ -3,6 +3,7 @@
 #include <sys/mman.h>
 #include <webkit2/webkit2.h>
 
+#include <deque>
 #include <utility>
 
 #include "channel.h"
@@ -13,6 +14,8 @@ namespace {
 
 constexpr int kBytesPerPixel = 4;
 
+using Command = void (*)(GtkWidget* page, const Json::Value& values);
+
 struct Picture {
   unsigned control;
   unsigned char* pixels = nullptr;  // nobody looks at them between "returned" and "painted"
@@ -21,6 +24,9 @@ struct Picture {
   GdkRectangle damage = {};
   bool is_shown = false;  // on the other side
   bool is_active = true;
+  bool is_due = false;  // to be painted, as soon as what runs now is done
+  std::deque<std::pair<Command, Json::Value>> waiting;  // until the page has done what came before
+  bool is_busy = false;
 
   size_t size() const { return size_t{kBytesPerPixel} * width * height; }
   ~Picture() {
@@ -54,6 +60,8 @@ void AddDamage(Picture* picture, const GdkRectangle& area) {
 void Paint(GtkWidget* page) {
   Picture& picture = *PictureOf(page);
   if (picture.is_shown || !picture.is_active || picture.damage.width == 0) return;
+  // What has no place yet is not drawn.
+  gtk_container_check_resize(GTK_CONTAINER(gtk_widget_get_toplevel(page)));
   const GdkRectangle area = std::exchange(picture.damage, {});
   cairo_surface_t* surface =
       cairo_image_surface_create_for_data(picture.pixels, CAIRO_FORMAT_RGB24, picture.width,
@@ -75,10 +83,27 @@ void Paint(GtkWidget* page) {
   Send(event);
 }
 
-gboolean OnDamage(GtkWidget*, GdkEventExpose* expose, gpointer page) {
-  AddDamage(PictureOf(page), expose->area);
-  Paint(GTK_WIDGET(page));
-  return FALSE;
+gboolean OnIdle(gpointer page) {
+  PictureOf(page)->is_due = false;
+  if (gtk_widget_get_window(GTK_WIDGET(page)) != nullptr) Paint(GTK_WIDGET(page));
+  return G_SOURCE_REMOVE;
+}
+
+/// Nothing is left for GTK, which would first draw all of it into a window that nobody sees.
+void OnInvalid(GdkWindow* window, cairo_region_t* region) {
+  gpointer page = nullptr;
+  gdk_window_get_user_data(window, &page);
+  Picture& picture = *PictureOf(page);
+  GdkRectangle area;
+  cairo_region_get_extents(region, &area);
+  AddDamage(&picture, area);
+  cairo_region_subtract(region, region);
+  if (std::exchange(picture.is_due, true)) return;
+  g_idle_add_full(G_PRIORITY_HIGH, OnIdle, g_object_ref(page), g_object_unref);
+}
+
+void OnRealize(GtkWidget* page, gpointer) {
+  gdk_window_set_invalidate_handler(gtk_widget_get_window(page), OnInvalid);
 }
 
 void OnLoad(GtkWidget* page, WebKitLoadEvent load, gpointer) {
@@ -101,6 +126,14 @@ void OnHistory(WebKitBackForwardList*, WebKitBackForwardListItem*, gpointer, gpo
 
 void OnCrash(GtkWidget* page, WebKitWebProcessTerminationReason, gpointer) {
   Send(Event("crashed", page));
+}
+
+/// Nobody could answer, and the page would wait for ever.
+gboolean OnQuestion(GtkWidget*, WebKitScriptDialog* dialog, gpointer) {
+  if (webkit_script_dialog_get_dialog_type(dialog) == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM) {
+    webkit_script_dialog_confirm_set_confirmed(dialog, TRUE);  // it may be left
+  }
+  return TRUE;
 }
 
 /// The other side has sent memory for a picture of this size.
@@ -211,10 +244,40 @@ void Key(GtkWidget* page, const Json::Value& command) {
   Give(page, event);
 }
 
-/// Only once the page has a size is there a window that takes input.
-template <void (*Do)(GtkWidget*, const Json::Value&)>
-void IfSized(GtkWidget* page, const Json::Value& command) {
-  if (gtk_widget_get_window(page) != nullptr) Do(page, command);
+void Script(GtkWidget* page, const Json::Value& command) {
+  RunScript(page, command["code"].asString());
+}
+
+/// The browser has a queue for the mouse, another one for keys and none for scripts, so that a key
+/// would overtake a click. The answer to any question tells that the page has done all before it.
+void GiveNext(GtkWidget* page) {
+  Picture& picture = *PictureOf(page);
+  if (picture.is_busy || picture.waiting.empty()) return;
+  const auto [give, command] = std::move(picture.waiting.front());
+  picture.waiting.pop_front();
+  if (gtk_widget_get_window(page) == nullptr) return;  // it has no size yet, or is gone
+  give(page, command);
+  picture.is_busy = true;
+  const auto on_answer = +[](GObject* view, GAsyncResult* result, gpointer) {
+    webkit_web_view_can_execute_editing_command_finish(WEBKIT_WEB_VIEW(view), result, nullptr);
+    PictureOf(view)->is_busy = false;
+    GiveNext(GTK_WIDGET(view));
+  };
+  webkit_web_view_can_execute_editing_command(WEBKIT_WEB_VIEW(page), WEBKIT_EDITING_COMMAND_COPY,
+                                              nullptr, on_answer, nullptr);
+}
+
+bool IsMove(const std::pair<Command, Json::Value>& order) {
+  return order.first == Mouse && order.second["button"].asUInt() == 0;
+}
+
+template <Command Do>
+void InTurn(GtkWidget* page, const Json::Value& command) {
+  auto& waiting = PictureOf(page)->waiting;
+  const std::pair order(Do, command);
+  if (!waiting.empty() && IsMove(waiting.back()) && IsMove(order)) waiting.pop_back();
+  waiting.push_back(order);
+  GiveNext(page);
 }
 
 template <void (*Do)(WebKitWebView*)>
@@ -241,10 +304,11 @@ const std::map<std::string, void (*)(GtkWidget*, const Json::Value&)> kPictureCo
     {"view", SetView},
     {"returned", Return},
     {"active", SetActive},
-    {"mouse", IfSized<Mouse>},
-    {"wheel", IfSized<Wheel>},
-    {"focus", IfSized<Focus>},
-    {"key", IfSized<Key>},
+    {"mouse", InTurn<Mouse>},
+    {"wheel", InTurn<Wheel>},
+    {"focus", InTurn<Focus>},
+    {"key", InTurn<Key>},
+    {"script", InTurn<Script>},
     {"zoom", Zoom},
     {"back", Plain<webkit_web_view_go_back>},
     {"forward", Plain<webkit_web_view_go_forward>},
@@ -260,10 +324,11 @@ GtkWidget* NewPicturePage(unsigned control, bool has_scroll_bars) {
   // Its keys are text already, and no input method is to take them again.
   webkit_web_view_set_input_method_context(WEBKIT_WEB_VIEW(page), nullptr);
   if (!has_scroll_bars) HideScrollBars(page);
-  g_signal_connect(window, "damage-event", G_CALLBACK(OnDamage), page);
+  g_signal_connect(page, "realize", G_CALLBACK(OnRealize), nullptr);
   g_signal_connect(page, "load-changed", G_CALLBACK(OnLoad), nullptr);
   g_signal_connect(page, "notify::title", G_CALLBACK(OnTitle), nullptr);
   g_signal_connect(page, "web-process-terminated", G_CALLBACK(OnCrash), nullptr);
+  g_signal_connect(page, "script-dialog", G_CALLBACK(OnQuestion), nullptr);
   // A menu would open on the player's screen, somewhere beside the picture.
   g_signal_connect(page, "context-menu", G_CALLBACK(+[]() -> gboolean { return TRUE; }), nullptr);
   g_signal_connect(webkit_web_view_get_back_forward_list(WEBKIT_WEB_VIEW(page)), "changed",

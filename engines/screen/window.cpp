@@ -277,11 +277,12 @@ void Run(const Json::Value& command) {
   const auto control = controls.find(command["control"].asUInt());
   if (control == controls.end()) return;
   const auto& [widget, window] = control->second;
-  if (const auto found = kControlCommands.find(name); found != kControlCommands.end()) {
-    return found->second(widget, command);
+  if (window == kNoWindow) {
+    const auto found = kPictureCommands.find(name);
+    if (found != kPictureCommands.end()) return found->second(widget, command);
   }
-  const auto found = kPictureCommands.find(name);
-  if (found != kPictureCommands.end() && window == kNoWindow) found->second(widget, command);
+  const auto found = kControlCommands.find(name);
+  if (found != kControlCommands.end()) found->second(widget, command);
 }
 
 }  // namespace screen
