@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "http/curl_library.h"
 #include "platform/thread.h"
 
 namespace pelmo {

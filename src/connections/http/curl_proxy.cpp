@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/redact.h"
 #include "codec/url.h"
+#include "http/curl_library.h"
 #include "http/proxy_helper.h"
 #include "http/transfer_settings.h"
 

@@ -1,6 +1,5 @@
 #include "http/easy_transfer.h"
 
-#include <curl/curl.h>
 #include <openssl/ssl.h>
 
 #include <algorithm>
@@ -13,6 +12,7 @@
 #include "base/log.h"
 #include "core/settings.h"
 #include "http/connection_pool.h"
+#include "http/curl_library.h"
 #include "http/curl_proxy.h"
 #include "http/redirect_guard.h"
 #include "http/transfer_settings.h"
@@ -347,7 +347,8 @@ std::span<const std::string> LastHeader(std::span<const std::string> header_line
 }
 
 std::string_view TransferErrorText(int code) {
-  return curl_easy_strerror(static_cast<CURLcode>(code));
+  const char* const text = curl_easy_strerror(static_cast<CURLcode>(code));
+  return text != nullptr ? text : "there is no libcurl";
 }
 
 }  // namespace pelmo

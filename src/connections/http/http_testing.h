@@ -1,7 +1,6 @@
 // A web server for tests.
 #pragma once
 
-#include <curl/curl.h>
 #include <gtest/gtest.h>
 
 #include <chrono>
@@ -13,6 +12,7 @@
 #include <thread>
 
 #include "base/common.h"
+#include "http/curl_library.h"
 #include "platform/process.h"
 
 namespace pelmo {

@@ -1,11 +1,10 @@
 #include "http/redirect_guard.h"
 
-#include <curl/curl.h>
-
 #include <algorithm>
 #include <memory>
 #include <string_view>
 
+#include "http/curl_library.h"
 #include "platform/free_with.h"
 #include "platform/text.h"
 

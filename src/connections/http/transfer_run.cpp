@@ -1,5 +1,4 @@
 // Runs transfers over the connections that are kept.
-#include <curl/curl.h>
 
 #include <algorithm>
 #include <atomic>
@@ -8,6 +7,7 @@
 #include <utility>
 
 #include "http/connection_pool.h"
+#include "http/curl_library.h"
 #include "http/easy_transfer.h"
 #include "http/transfer.h"
 #include "platform/thread.h"

@@ -1,4 +1,3 @@
-#include <curl/curl.h>
 #include <google/protobuf/stubs/logging.h>
 
 #include "base/guarded.h"
@@ -8,6 +7,7 @@
 #include "core/sdk_global.h"
 #include "core/settings.h"
 #include "http/connection_pool.h"
+#include "http/curl_library.h"
 #include "http/transfer.h"
 #include "service/service_invoke.h"
 #include "service/service_policy.h"
@@ -23,7 +23,6 @@ struct Endpoint {
 };
 
 struct Setup {
-  Guarded<bool> started;  // libcurl
   Guarded<Endpoint> endpoint;
   Guarded<std::shared_ptr<const OrvaServiceTicket>> orva_ticket{
       std::make_shared<OrvaServiceTicket>()};
@@ -81,9 +80,6 @@ bool ReadPartErrors(const Json::Value& root, uint32_t* code) {
 }  // namespace
 
 void ServiceInit(const std::string& host, uint16_t port, const std::string& scheme) {
-  GetSetup().started.With([](bool& started) {
-    if (!std::exchange(started, true)) curl_global_init(CURL_GLOBAL_ALL);
-  });
   GetSetup().endpoint.With([&](Endpoint& endpoint) {
     if (endpoint.is_set) return;
     endpoint = {true, host, port, scheme};
@@ -93,10 +89,7 @@ void ServiceInit(const std::string& host, uint16_t port, const std::string& sche
 
 void ServiceUninit() {
   CloseKeptConnections();
-  GetSetup().started.With([](bool& started) {
-    // One clean-up for each start: the host may use libcurl as well.
-    if (std::exchange(started, false) && !IsTransferring()) curl_global_cleanup();
-  });
+  if (!IsTransferring()) CleanUpCurl();
 }
 
 std::string GetServiceHost() { return GetSetup().endpoint.Get().host; }

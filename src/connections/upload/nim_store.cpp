@@ -30,8 +30,13 @@ std::optional<NimReply> ParseNimReply(const std::string& text, std::string_view 
 std::optional<NimReply> NimStore::SendForm(const std::map<std::string, std::string>& fields,
                                            std::optional<std::string_view> file) {
   std::string form = FormFields(fields);
-  if (file) form.append(FormFile()).append(*file);
-  return SimpleRequest({FormContentType(), std::move(form) + FormEnd()});
+  const std::string end = FormEnd();
+  if (file) {
+    form += FormFile();
+    form.reserve(form.size() + file->size() + end.size());  // it may be large: one copy is enough
+    form += *file;
+  }
+  return SimpleRequest({FormContentType(), std::move(form) + end});
 }
 
 std::optional<NimReply> NimStore::SendJson(const std::string& json) {

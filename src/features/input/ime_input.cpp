@@ -112,8 +112,9 @@ void OrvaImeInput::Report(const InputChanges& changes) {
 /// wait, and come as one.
 bool OrvaImeInput::ReportResult() {
   constexpr uint64_t kPause = 50;  // ms
+  if (InputMethod::Instance().state().result.empty()) return false;
   const uint64_t now = platform::TickCount();
-  if (InputMethod::Instance().state().result.empty() || now - last_result_ <= kPause) return false;
+  if (now - last_result_ <= kPause) return false;
   last_result_ = now;
   OrvaIMEHelperImpl::Instance().SyncGameInputLanguageSelectResultToPlatForm(
       GetCurrentLanguageId(), InputMethod::Instance().TakeResult());

@@ -97,7 +97,7 @@ void InputMethod::Stop() {
 InputChanges InputMethod::Update() {
   std::string packet;
   while (program_) {
-    const auto state = program_->Receive(&packet);
+    const auto state = program_->ReceiveInFrame(&packet);
     if (state == platform::PartnerProgram::State::kNothingYet) break;
     Json::Value event;
     if (state == platform::PartnerProgram::State::kEnded) {

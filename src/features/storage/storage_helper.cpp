@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/catch_all.h"
 #include "base/common.h"
 #include "base/exit_hook.h"
 #include "base/log.h"
@@ -10,6 +11,7 @@
 #include "core/common_info.h"
 #include "core/unnamed_results.h"
 #include "platform/error.h"
+#include "platform/thread.h"
 #include "tasks/task.h"
 
 namespace pelmo {
@@ -199,7 +201,16 @@ IOrvaFile* StorageHvbHelperImpl::CreateFile(const OrvaBaseString& name, OrvaResu
 
 void StorageHvbHelperImpl::Shutdown() {
   is_shut_down_ = true;
-  for (const auto& file : files_.Exchange({})) file->Finish();
+  // All at once: the disk takes them together, and the game waits for this.
+  std::vector<platform::Thread> writers;
+  for (const auto& file : files_.Exchange({})) {
+    if (file->is_done()) continue;
+    const auto finish = [file] {
+      CatchAll("[StorageHvbHelper::Shutdown]", [&] { file->Finish(); });
+    };
+    if (!writers.emplace_back().Start(finish)) finish();
+  }
+  for (platform::Thread& writer : writers) writer.Join();
 }
 
 // ---- Files by name -----------------------------------------------------------------------------

@@ -1,6 +1,7 @@
 // The log file: one for each start of the library (docs/logs.md).
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -27,22 +28,24 @@ class TextFileSink {
 
   /// Whole lines, each with its line break in front. They are in the file when the call returns,
   /// unless the disk is full; then the log goes on once there is room, and says how many are
-  /// missing.
+  /// missing. The first call agrees on a key, which takes some milliseconds.
   void Write(std::string_view lines);
   /// Writes the shutdown line.
   void Close();
 
  private:
   bool Open(std::string path);
-  void AddLogFileHeader();
+  void Begin();
   void Add(std::string_view text);
   bool Save();
   void CatchUp();
 
+  const bool encrypt_;
+  const LogServiceKeys service_keys_;
   std::string path_;
   platform::File file_;
-  LogCrypt crypt_;
-  std::string piece_;  // what is not in the file yet
+  std::optional<LogCrypt> crypt_;  // since the first call
+  std::string piece_;              // what is not in the file yet
   size_t missing_lines_ = 0;
 };
 

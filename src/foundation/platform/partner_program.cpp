@@ -8,7 +8,9 @@
 #include <cerrno>
 #include <cstring>
 #include <mutex>
+#include <utility>
 
+#include "platform/arrivals.h"
 #include "platform/error.h"
 #include "platform/program_start.h"
 #include "platform/socket.h"
@@ -118,6 +120,16 @@ PartnerProgram::State PartnerProgram::Receive(std::string* packet) {
   packet->resize(static_cast<size_t>(size));
   recv(socket_, packet->data(), packet->size(), MSG_DONTWAIT);
   return State::kPacket;
+}
+
+PartnerProgram::State PartnerProgram::ReceiveInFrame(std::string* packet) {
+  Arrivals& arrivals = Arrivals::Instance();
+  if (!std::exchange(is_watched_, true)) arrivals.Watch(socket_);
+  const uint64_t count = arrivals.Count();
+  if (count == handled_arrivals_) return State::kNothingYet;
+  const State state = Receive(packet);
+  if (state == State::kNothingYet) handled_arrivals_ = count;
+  return state;
 }
 
 }  // namespace pelmo::platform

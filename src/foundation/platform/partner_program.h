@@ -33,6 +33,8 @@ class PartnerProgram {
   enum class State { kPacket, kNothingYet, kEnded };
   /// Does not wait either.
   State Receive(std::string* packet);
+  /// The same for who asks in every frame: costs next to nothing while nothing arrives.
+  State ReceiveInFrame(std::string* packet);
   /// Until there is something to receive, at most `limit`.
   void Wait(std::chrono::milliseconds limit);
   /// From now on all is at an end, also for who waits on another thread.
@@ -45,6 +47,8 @@ class PartnerProgram {
 
   const int socket_;
   const int process_;
+  bool is_watched_ = false;
+  uint64_t handled_arrivals_ = UINT64_MAX;
 };
 
 }  // namespace pelmo::platform

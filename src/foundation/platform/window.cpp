@@ -1,18 +1,13 @@
 #include "platform/window.h"
 
-#include <sys/epoll.h>
-
-#include <atomic>
 #include <cerrno>
 #include <cstring>
-#include <iterator>
 #include <mutex>
-#include <thread>
 
+#include "platform/arrivals.h"
 #include "platform/clock.h"
 #include "platform/error.h"
 #include "platform/socket.h"
-#include "platform/thread.h"
 
 namespace pelmo::platform {
 namespace {
@@ -20,46 +15,6 @@ namespace {
 // Whoever calls or sends without end does not get all of the host's time.
 constexpr int kMostCallersInOnePass = 20;
 constexpr int kMostMessagesInOnePass = 100;  // of one caller
-
-/// Counts what arrives at the windows of this process. A thread waits for all their sockets, so
-/// that a frame in which nothing has arrived costs no system call.
-class Arrivals {
- public:
-  static Arrivals& Instance() {
-    static Arrivals& arrivals = *new Arrivals;
-    return arrivals;
-  }
-
-  void Add() { ++count_; }
-  /// The same as before when nothing has arrived since.
-  uint64_t Count() { return is_blind_ ? ++count_ : count_.load(); }
-
-  /// Until the socket is closed.
-  void Watch(const Descriptor& socket) {
-    epoll_event readable{.events = EPOLLIN | EPOLLET, .data = {}};
-    if (epoll_ctl(sockets_.get(), EPOLL_CTL_ADD, socket.get(), &readable) != 0) is_blind_ = true;
-  }
-
- private:
-  Arrivals() {
-    if (!thread_.Start([this] { Wait(); })) is_blind_ = true;
-  }
-
-  void Wait() {
-    epoll_event events[16];
-    while (epoll_wait(sockets_.get(), events, std::size(events), -1) >= 0 || errno == EINTR) {
-      Add();
-      // Strangers who call without end cost little.
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    is_blind_ = true;
-  }
-
-  const Descriptor sockets_{epoll_create1(EPOLL_CLOEXEC)};
-  std::atomic<uint64_t> count_ = 0;
-  std::atomic<bool> is_blind_ = false;  // everything may have arrived
-  Thread thread_;
-};
 
 enum Kind : uint32_t { kSent = 0, kPosted = 1 };
 
@@ -90,7 +45,7 @@ class MessageWindow::Impl {
  public:
   Impl(Descriptor listener, Handler handler)
       : listener_(std::move(listener)), handler_(std::move(handler)) {
-    Arrivals::Instance().Watch(listener_);
+    Arrivals::Instance().Watch(listener_.get());
   }
 
   void Post(const WindowMessage& message) {
@@ -134,7 +89,7 @@ class MessageWindow::Impl {
       std::optional<Descriptor> caller = Accept(listener_);
       if (!caller) return errno == EAGAIN;
       if (!*caller) continue;
-      Arrivals::Instance().Watch(*caller);
+      Arrivals::Instance().Watch(caller->get());
       callers_.push_back(std::make_shared<Descriptor>(std::move(*caller)));
     }
     return closed_;
