@@ -30,18 +30,21 @@ using ::testing::ElementsAre;
 
 constexpr OrvaGameID kGame = 2000123, kOtherGame = 2000124;
 constexpr OrvaID kPlayer = 700001;
-constexpr OrvaDlcID kCastle = 1001, kForest = 1002, kNotForSale = 1003;
+constexpr OrvaDlcID kCastle = 1001, kForest = 1002, kNotForSale = 1003, kOtherGamesTower = 2001;
 
 std::string program;
 std::filesystem::path place;  // what the platform has installed, and its notes of that
 
-std::filesystem::path InstallFile() { return place / "user/dlc/InstallFile.conf"; }
+std::filesystem::path DataFolder(OrvaGameID game_id) { return place / std::to_string(game_id); }
+std::filesystem::path InstallFile(OrvaGameID game_id = kGame) {
+  return DataFolder(game_id) / "dlc/InstallFile.conf";
+}
 std::string Content(OrvaDlcID dlc_id) { return place / std::to_string(dlc_id); }
 
 // The platform's program
 
 /// With an uninstall program that can be held up.
-void Install(OrvaDlcID dlc_id) {
+void Install(OrvaDlcID dlc_id, OrvaGameID game_id = kGame) {
   const std::string folder = Content(dlc_id);
   std::filesystem::create_directories(folder + "/maps");
   platform::ReplaceFile(folder + "/maps/level", "walls");
@@ -55,32 +58,33 @@ void Install(OrvaDlcID dlc_id) {
   std::filesystem::permissions(folder + "/remove.sh", std::filesystem::perms::owner_all);
 
   Json::Value file, entry;
-  ParseJsonString(Common::ReadFileToString(InstallFile().string()), &file);
+  const std::string notes = InstallFile(game_id).string();
+  ParseJsonString(Common::ReadFileToString(notes), &file);
   ParseJsonString(fmt::format(R"({{"dlc_id": "{}", "install_path": "{}", "version": "1.0.0.1",
                                   "install_list": [{{"user_id": "{}", "is_installed": true}}]}})",
                               dlc_id, folder, kPlayer),
                   &entry);
   file["dlc_install_list"].append(entry);
-  std::filesystem::create_directories(InstallFile().parent_path());
-  platform::ReplaceFile(InstallFile().string(), JsonValueToString(file));
+  std::filesystem::create_directories(InstallFile(game_id).parent_path());
+  platform::ReplaceFile(notes, JsonValueToString(file));
 }
 
-bool ReadInstalled() {
-  OrvaDlcInitInfo init{.reload = 1, .is_platform = 1, .game_id = kGame};
-  platform::ToWide((place / "user/").string()).copy(init.folder_path, 511);
+bool ReadInstalled(OrvaGameID game_id = kGame) {
+  OrvaDlcInitInfo init{.reload = 1, .is_platform = 1, .game_id = game_id};
+  platform::ToWide((DataFolder(game_id) / "").string()).copy(init.folder_path, 511);
   return OrvaDlcHelper::Instance().Initialize(&init);
 }
 
 class Shop final : public IOrvaPlatformSideListener {
  public:
-  void OnGamePackage(OrvaGameID, uint32_t, const OrvaBaseString& bytes) override {
+  void OnGamePackage(OrvaGameID game_id, uint32_t, const OrvaBaseString& bytes) override {
     OrvaGameMessage package;
     package.ParseFromString(std::string(bytes));
     if (package.cmd() == ORVA_GT_GAME_INITIALIZE_RESULT) {
       if (package.game_initialize_result().result() == 0) return Open();
       OrvaPlatformSide::Instance().SetListener(nullptr);
     }
-    if (package.cmd() == ORVA_GT_INSTALL_DLC) Sell(package.install_dlc().dlc_id());
+    if (package.cmd() == ORVA_GT_INSTALL_DLC) Sell(game_id, package.install_dlc().dlc_id());
   }
 
  private:
@@ -93,55 +97,83 @@ class Shop final : public IOrvaPlatformSideListener {
          "discount_price": 1, "branch_id": 8, "version": "1.0.0.1"}]}})");
   }
 
-  static void Sell(OrvaDlcID dlc_id) {
+  static void Sell(OrvaGameID game_id, OrvaDlcID dlc_id) {
     OrvaGameMessage answer;
     answer.set_cmd(ORVA_TG_START_INSTALL_DLC_RESULT);
-    answer.mutable_start_install_dlc_result()->set_game_id(kGame);
+    answer.mutable_start_install_dlc_result()->set_game_id(game_id);
     answer.mutable_start_install_dlc_result()->set_dlc_id(dlc_id);
     answer.mutable_start_install_dlc_result()->set_result(dlc_id == kNotForSale ? 5 : 0);
-    Send(answer);
+    Send(game_id, answer);
     if (dlc_id == kNotForSale) return;
 
     answer.Clear();
     answer.set_cmd(ORVA_TG_INSTALL_DLC_PROGRESS);
-    answer.mutable_install_dlc_progress()->set_game_id(kGame);
+    answer.mutable_install_dlc_progress()->set_game_id(game_id);
     answer.mutable_install_dlc_progress()->set_dlc_id(dlc_id);
     answer.mutable_install_dlc_progress()->set_finished_bytes(3);
     answer.mutable_install_dlc_progress()->set_total_bytes(5);
-    Send(answer);
+    Send(game_id, answer);
 
-    Install(dlc_id);
-    ReadInstalled();
-    OrvaDlcHelper::Instance().SyncDlcInfoToGame(kGame);
+    Install(dlc_id, game_id);
+    ReadInstalled(game_id);
+    OrvaDlcHelper::Instance().SyncDlcInfoToGame(game_id);
     answer.Clear();
     answer.set_cmd(ORVA_TG_INSTALL_DLC_RESULT);
-    answer.mutable_install_dlc_result()->set_game_id(kGame);
+    answer.mutable_install_dlc_result()->set_game_id(game_id);
     answer.mutable_install_dlc_result()->set_dlc_id(dlc_id);
     answer.mutable_install_dlc_result()->set_version("1.0.0.1");
     answer.mutable_install_dlc_result()->set_version_num(1);
-    Send(answer);
+    Send(game_id, answer);
   }
 
-  static void Send(const OrvaGameMessage& package) {
-    OrvaPlatformSide::Instance().SendToGame(kGame, package.SerializeAsString());
+  static void Send(OrvaGameID game_id, const OrvaGameMessage& package) {
+    OrvaPlatformSide::Instance().SendToGame(game_id, package.SerializeAsString());
   }
 };
 
-/// Until its input ends. A line kills it.
+/// Until its input ends. A line with a process adds it as that of the other game, "die" kills this.
 int RunPlatform(uint32_t game_process, bool knows_content) {
   OrvaPlatformSide& side = OrvaPlatformSide::Instance();
   if (!StartLibrary(0) || side.Begin() != kSuccess) return 1;
   Shop shop;
   side.SetListener(&shop);
-  OrvaGameInitializeInfo info;
-  info.set_orva_ip("127.0.0.1");
-  info.set_orva_port(80);
-  info.set_game_id(kGame);
-  info.set_orva_id(kPlayer);
+  const auto add_game = [&](OrvaGameID game_id, uint32_t process) {
+    OrvaGameInitializeInfo info;
+    info.set_orva_ip("127.0.0.1");
+    info.set_orva_port(80);
+    info.set_game_id(game_id);
+    info.set_orva_id(kPlayer);
+    return side.AddGame(game_id, process, info.SerializeAsString()) == kSuccess;
+  };
   if (knows_content) ReadInstalled();
-  if (side.AddGame(kGame, game_process, info.SerializeAsString()) != kSuccess) return 1;
+  if (!add_game(kGame, game_process)) return 1;
 
-  return RunUntilInputEnds([](const std::string&) { return raise(SIGKILL) == 0; });
+  return RunUntilInputEnds([&](const std::string& line) {
+    if (line == "die") raise(SIGKILL);
+    ReadInstalled(kOtherGame);
+    return add_game(kOtherGame, static_cast<uint32_t>(std::stoul(line)));
+  });
+}
+
+/// The other game says its process, and installs its tower when it is told to.
+int RunOtherGame() {
+  struct Installation final : IOrvaEvent {
+    void OnOrvaEvent(uint32_t, EventBase* event) override {
+      const auto& end = static_cast<const DlcInstallFinished&>(*event);
+      fmt::print("installed {}: {}, of {}\n", end.dlc_id, ResultText(end.result).text(),
+                 OrvaDlcHelper::Instance().GetDlcCount());
+      std::fflush(stdout);
+    }
+  } installation;
+  if (!StartLibrary(kOtherGame)) return 1;
+  OrvaRegisterEvent(kDlcInstallFinished, &installation);
+  OrvaDlcInitInfo init{.game_id = kOtherGame};
+  OrvaDlcHelper::Instance().Initialize(&init);
+  fmt::print("{}\n", platform::CurrentProcessId());
+  std::fflush(stdout);
+  return RunUntilInputEnds([](const std::string&) {
+    return OrvaDlcHelper::Instance().AsyncInstallDlc(kOtherGamesTower, "");
+  });
 }
 
 // The game
@@ -311,6 +343,22 @@ TEST_F(DlcTest, AnotherPlayerHasAListOfHisOwn) {
   }
 }
 
+TEST_F(DlcTest, TwoGamesInstallAtOnce) {
+  Program other(fmt::format("--other-game {}", getenv("ORVA_SCOPE")), program);
+  ASSERT_TRUE(PumpUntil([&] { return other.Heard("\n"); }, OrvaFireEvents));
+  platform_program->Say(std::to_string(std::stoul(other.Output())));
+  ASSERT_TRUE(Dlcs().AsyncRemoveDlc(kForest, ""));
+  EXPECT_THAT(Events(), ElementsAre("removed 1002: kSuccess, "));
+
+  other.Say("install");
+  ASSERT_TRUE(Dlcs().AsyncInstallDlc(kForest, "trees"));
+  EXPECT_THAT(Events(), ElementsAre("installed 1002: kSuccess, trees"));
+  EXPECT_TRUE(
+      PumpUntil([&] { return other.Heard("installed 2001: kSuccess, of 1\n"); }, OrvaFireEvents));
+  EXPECT_TRUE(IsInstalled(kForest));
+  EXPECT_EQ(Dlcs().GetDlcCount(), 2u) << "the other game's is not among them";
+}
+
 TEST_F(DlcTest, NothingIsInstalledWhenNobodySells) {
   OpenShop(false);
   ASSERT_TRUE(Dlcs().AsyncInstallDlc(kCastle, "walls"));
@@ -339,6 +387,10 @@ int RunGame() {
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
   pelmo::program = argv[0];
+  if (argc == 3) {  // --other-game SCOPE
+    setenv("ORVA_SCOPE", argv[2], 1);
+    return pelmo::RunOtherGame();
+  }
   if (argc == 6) {  // --platform SCOPE GAME_PROCESS PLACE KNOWS_CONTENT
     setenv("ORVA_SCOPE", argv[2], 1);
     pelmo::place = argv[4];

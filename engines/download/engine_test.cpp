@@ -204,6 +204,19 @@ TEST_F(DownloadEngine, BeginsAnewWithAnotherFile) {
   EXPECT_THAT(Statuses("new"), testing::ElementsAre(200));
 }
 
+TEST_F(DownloadEngine, BeginsAnewWhenSomebodyElseHasFinishedTheFile) {
+  const uint32_t task = StartSlowly("shared");
+  EXPECT_EQ(engine_->StopTask(task), 1U);
+  site_.SetFaults(R"([{"do": "delay", "seconds": 0.5, "times": 1, "path": "/files/"}])");
+  EXPECT_EQ(engine_->StartTask(task), 1U);
+  while (Statuses("shared").size() < 2) std::this_thread::yield();  // it has asked for the rest
+  fs::rename(File("shared.part"), File("shared"));
+  fs::remove(File("shared.part.tag"));
+  EXPECT_EQ(reports_.Wait(task).error, 0U);
+  EXPECT_TRUE(Read("shared") == Content(kLarge));
+  EXPECT_THAT(Statuses("shared"), testing::ElementsAre(testing::_, 206, 200));
+}
+
 TEST_F(DownloadEngine, SaysWhyItFailed) {
   const rlimit small{100'000, RLIM_INFINITY};  // as if the disk were full
   setrlimit(RLIMIT_FSIZE, &small);

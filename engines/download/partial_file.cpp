@@ -58,7 +58,12 @@ bool PartialFile::Begin(const std::string& tag) {
 
 bool PartialFile::GoOn(uint64_t size) {
   auto file = File::Open(part_, Access::kWrite, Share::kRead, Disposition::kOpenExisting);
-  if (!file || file->Size() < size || !file->Truncate(size)) return false;
+  if (!file) return false;
+  if (file->Size() < size) {  // somebody else has begun anew
+    SetLastError(kFileNotFound);
+    return false;
+  }
+  if (!file->Truncate(size)) return false;
   file_ = std::move(*file);
   file_.Seek(size);
   return true;

@@ -32,6 +32,7 @@ class PartialFile {
 
   /// An empty file. Without a tag nobody can go on with it later.
   bool Begin(const std::string& tag);
+  /// `kFileNotFound` also when less than that is left.
   bool GoOn(uint64_t size);
   bool Write(std::string_view bytes) { return file_.Write(bytes); }
   bool TakePlace();

@@ -170,12 +170,13 @@ Transfer::Outcome Transfer::EndRequest(CURLcode code) {
                         Check(file_.TakePlace());
   file_.Close();
   if (is_whole) return {};
-  if (file_error_ != 0) return {.error = file_error_};
-
-  if (begin_ != 0 && IsRestRefused()) {
+  // Somebody else who fetches the same file may have finished it meanwhile.
+  const bool is_rest_gone = file_error_ == Vandu::kFileErrors + platform::kFileNotFound;
+  if (begin_ != 0 && (is_rest_gone || IsRestRefused())) {
     file_.ForgetRest();
     return {.goes_on = true};
   }
+  if (file_error_ != 0) return {.error = file_error_};
   if (IsInterruption(code) && size_ > std::max(furthest_, begin_ + 1)) {
     furthest_ = size_;
     return {.goes_on = true};

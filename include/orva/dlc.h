@@ -15,7 +15,7 @@
 // In the platform's program ("orva/platform_side.h"), for each game:
 //
 //  1. `Initialize` with `is_platform` 1. The folder above `folder_path` keeps what is installed, in
-//     the file "dlc\InstallFile.conf".
+//     the file "dlc\InstallFile.conf". No other game may have the same one.
 //  2. `SetDlcInfoJson`, with what the store says. Games that have asked already get their list now.
 //  3. Its listener hears `ORVA_GT_INSTALL_DLC`. It answers with `ORVA_TG_START_INSTALL_DLC_RESULT`,
 //     installs, meanwhile sends `ORVA_TG_INSTALL_DLC_PROGRESS`, and writes the file. Then it calls

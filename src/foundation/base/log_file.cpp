@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/log_time.h"
+#include "platform/process.h"
 #include "platform/text.h"
 
 namespace pelmo {
@@ -16,6 +17,12 @@ constexpr int kFailedStream = 2;
 
 // A burst of lines is compressed together, but a stretch must be able to end in time.
 constexpr size_t kMaxPiece = 262'144;
+
+/// For a program that has started at the same moment as another one of its name.
+std::string WithProcess(std::string_view file_name) {
+  const std::string_view stem = file_name.substr(0, file_name.rfind(".log"));
+  return fmt::format("{}.{}.log", stem, platform::CurrentProcessId());
+}
 
 }  // namespace
 
@@ -39,6 +46,7 @@ TextFileSink::TextFileSink(std::string_view folder, std::string_view file_name, 
                            const LogServiceKeys& service_keys)
     : encrypt_(encrypt), service_keys_(service_keys) {
   if (Open(JoinLogPath(folder, file_name))) return;
+  if (platform::PathExists(path_) && Open(JoinLogPath(folder, WithProcess(file_name)))) return;
   platform::DebugOutput(fmt::format("Cannot write log file to location [{}]", path_));
   if (Open(JoinLogPath(".", file_name))) return;
   platform::DebugOutput(fmt::format("cannot open log file at startup [{}]", path_));

@@ -401,6 +401,16 @@ TEST(LogFile, IsNamedAfterProcessAndTime) {
   EXPECT_EQ(JoinLogPath("", "orva.game.log"), "orva.game.log");
 }
 
+TEST_F(Log, IsThereForEachOfTwoThatStartAtTheSameMoment) {
+  TextFileSink first(folder_.string(), "orva.twin.log", true, kDefaultLogServiceKeys);
+  TextFileSink second(folder_.string(), "orva.twin.log", true, kDefaultLogServiceKeys);
+  first.Write("\nof the first");
+  second.Write("\nof the second");
+  EXPECT_THAT(ReadLog(first.path()), HasSubstr("of the first"));
+  EXPECT_THAT(ReadLog(second.path()), HasSubstr("of the second"));
+  EXPECT_THAT(second.path(), StartsWith(folder_.string()));
+}
+
 TEST_F(Log, GoesOnBehindTenMegabytes) {
   std::string text;  // hard to compress
   for (std::mt19937_64 random; text.size() < 15'000'000;) {
