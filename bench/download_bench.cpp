@@ -1,15 +1,14 @@
 // The download engine beside the curl command, which fetches the same large file, and beside
 // libcurl alone, which fetches the same small files as many at a time.
-#include <curl/curl.h>
 #include <fmt/format.h>
 
-#include <array>
 #include <atomic>
 #include <cstdio>
 #include <filesystem>
 
 #include "compare.h"
 #include "contract/download.h"
+#include "curl_files.h"
 #include "loopback_server.h"
 #include "platform/module.h"
 #include "platform/process.h"
@@ -73,58 +72,6 @@ class Engine final : public Vandu::IDownloadCallBack {
   std::atomic<uint32_t> left_ = 0;
 };
 
-/// Each handle fetches one file after the other. Here too none is seen before it is whole.
-class CurlAlone {
- public:
-  explicit CurlAlone(const std::string& url) {
-    for (Fetcher& fetcher : fetchers_) {
-      fetcher.easy = curl_easy_init();
-      curl_easy_setopt(fetcher.easy, CURLOPT_URL, url.c_str());
-      curl_easy_setopt(fetcher.easy, CURLOPT_PROXY, "");
-      curl_easy_setopt(fetcher.easy, CURLOPT_PRIVATE, &fetcher);
-    }
-  }
-  ~CurlAlone() {
-    for (const Fetcher& fetcher : fetchers_) curl_easy_cleanup(fetcher.easy);
-    curl_multi_cleanup(multi_);
-  }
-
-  void Fetch(const path& folder, uint32_t files) {
-    uint32_t next = 0, done = 0;
-    const auto begin = [&](Fetcher& fetcher) {
-      fetcher.name = folder / std::to_string(next++);
-      fetcher.file = std::fopen((fetcher.name + ".part").c_str(), "wb");
-      curl_easy_setopt(fetcher.easy, CURLOPT_WRITEDATA, fetcher.file);
-      curl_multi_add_handle(multi_, fetcher.easy);
-    };
-    for (Fetcher& fetcher : fetchers_) begin(fetcher);
-    while (done < files) {
-      int number = 0;
-      curl_multi_perform(multi_, &number);
-      while (const CURLMsg* message = curl_multi_info_read(multi_, &number)) {
-        Check(message->data.result == CURLE_OK, "libcurl alone does not get through");
-        Fetcher* fetcher = nullptr;
-        curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &fetcher);
-        curl_multi_remove_handle(multi_, fetcher->easy);
-        std::fclose(fetcher->file);
-        std::rename((fetcher->name + ".part").c_str(), fetcher->name.c_str());
-        ++done;
-        if (next < files) begin(*fetcher);
-      }
-      if (done < files) curl_multi_poll(multi_, nullptr, 0, 1000, nullptr);
-    }
-  }
-
- private:
-  struct Fetcher {
-    CURL* easy = nullptr;
-    std::string name;
-    FILE* file = nullptr;
-  };
-  CURLM* const multi_ = curl_multi_init();
-  std::array<Fetcher, kAtOnce> fetchers_;
-};
-
 }  // namespace
 
 int main() {
@@ -145,7 +92,7 @@ int main() {
       });
 
   PrintHead("small files, ten at a time", "libcurl alone");
-  CurlAlone alone(host + "/small");
+  CurlFiles alone(host + "/small", kAtOnce);
   Compare(
       "1,000 of 4 KB", Unit::kMilliseconds, kFiles,
       [&] { engine.Fetch(host + "/small", NewFolder(folder), kFiles); },

@@ -1,11 +1,12 @@
-// The download manager: how soon it gets through many small files, and what a fast download costs
-// the game's frames.
+// The download manager: how soon it gets through the many small files of a player's work, and what
+// a fast download costs the game's frames.
 #include <atomic>
 #include <cstdio>
 #include <filesystem>
 #include <thread>
 
 #include "compare.h"
+#include "curl_files.h"
 #include "download/download_mgr.h"
 #include "loopback_server.h"
 #include "platform/process.h"
@@ -15,7 +16,7 @@ namespace {
 
 using namespace pelmo;
 
-constexpr int kFiles = 1'000, kFrames = 2'000'000;
+constexpr int kFiles = 1'000, kAtOnce = 6, kFrames = 2'000'000;
 
 void Pump() { Async_task_mgr::Instance().RunMainThreadTasks(); }
 
@@ -39,6 +40,30 @@ void DownloadAll(const std::string& url, const std::filesystem::path& folder) {
     Pump();
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
+}
+
+/// The manager lets a file in with each tick, whatever the connection could do.
+void CompareSmallFiles(const std::filesystem::path& folder) {
+  constexpr std::chrono::milliseconds kTick(30);
+  const std::string file(10'000, 'x');
+  static LoopbackServer server(
+      {{"/small",
+        fmt::format("HTTP/1.1 200 OK\r\nContent-Length: {}\r\n\r\n{}", file.size(), file)}});
+  const std::string url = fmt::format("http://127.0.0.1:{}/small", server.port());
+  auto download = [&] { DownloadAll(url, folder / "ours"); };
+  const double ours = SecondsOf(download);
+  const size_t connections = server.connections();
+  const char* const name = "1,000 of 10,000 bytes";
+  PrintHead("a work of many small files", "one each 30 ms");
+  PrintResult(name, Unit::kPerSecond, kFiles, ours,
+              std::chrono::duration<double>(kFiles * kTick).count());
+
+  std::filesystem::create_directories(folder / "theirs");
+  auto fetch = [&] { CurlFiles(url, kAtOnce).Fetch(folder / "theirs", kFiles); };
+  PrintHead("the same", "libcurl alone");
+  PrintResult(name, Unit::kPerSecond, kFiles, ours, SecondsOf(fetch));
+  fmt::print("connections for all of these: {} and {}\n", connections,
+             server.connections() - connections);
 }
 
 struct Reports final : IEngineReports {
@@ -66,14 +91,7 @@ void PumpBeside(Download_event_handler& handler, int megabytes_per_second) {
 int main() {
   const auto folder = std::filesystem::temp_directory_path() /
                       fmt::format("orva_downloads_bench_{}", platform::CurrentProcessId());
-  const std::map<std::string, std::string> replies = {
-      {"/small", "HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\nfile"}};
-  static LoopbackServer server(replies);
-  PrintHead("many small files of one queue", "one each 30 ms");
-  Compare(
-      "1,000 of 4 bytes", Unit::kPerSecond, kFiles,
-      [&] { DownloadAll(fmt::format("http://127.0.0.1:{}/small", server.port()), folder); },
-      [] { std::this_thread::sleep_for(kFiles * std::chrono::milliseconds(30)); }, 1);
+  CompareSmallFiles(folder);
   std::filesystem::remove_all(folder);
 
   Reports reports;

@@ -13,6 +13,7 @@
 
 #include "base/log.h"
 #include "codec/digest.h"
+#include "codec/encoding.h"
 #include "compare.h"
 #include "loopback_server.h"
 #include "platform/process.h"
@@ -146,7 +147,7 @@ void CompareSmallFiles(const std::string& folder, const std::string& url,
   CurlAlone alone(url);
   const size_t connections = server.connections();
   Compare(
-      "1,000 files of 10,000 bytes", Unit::kPerSecond, kSmallFiles,
+      "1,000 files of 10,000 bytes (libcurl and SHA-1)", Unit::kPerSecond, kSmallFiles,
       [&] {
         for (const std::string& path : paths) Upload(path, url);
       },
@@ -155,7 +156,12 @@ void CompareSmallFiles(const std::string& folder, const std::string& url,
         auto next_form = [&](std::string* form) {
           if (next == paths.end()) return false;
           std::ifstream file(*next++, std::ios::binary);
-          MakeForm({{"op", "upload"}, {"sha", std::string(40, '0')}}, file, kSmallSize, form);
+          const std::string no_sha(40, '0');
+          MakeForm({{"op", "upload"}, {"sha", no_sha}}, file, kSmallSize, form);
+          const std::string_view content(form->end() - FormEnd().size() - kSmallSize,
+                                         form->end() - FormEnd().size());
+          form->replace(form->find(no_sha), no_sha.size(),
+                        BytesToLowerHexString(Sha1Digest(content)));
           return true;
         };
         alone.Send(next_form, 1);
@@ -178,8 +184,8 @@ int main() {
         fmt::format("HTTP/1.1 200 OK\r\nContent-Length: {}\r\n\r\n{}", reply.size(), reply)}});
   const std::string url = fmt::format("http://127.0.0.1:{}/object", server.port());
   PrintHead("uploads to the object store", "libcurl alone");
-  CompareLargeFile(folder / "large", url);
   CompareSmallFiles(folder, url, server);
+  CompareLargeFile(folder / "large", url);
   logger::Instance().Stop();
   std::filesystem::remove_all(folder);
 }

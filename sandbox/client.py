@@ -40,6 +40,7 @@ from sockets import address, connect, listen, peer
 COPY_DATA, CLIENT_STARTED = 74, 0x401
 TEXT_KEY = b"7.06060608080820"
 FIRST_GAME_PIPE = 1_500_000_000
+ABOUT_MODS = "user_space_message", "show_userspace_tips"
 NO_PAGES = 1010001  # the client shows none in windows
 
 ACCOUNT = {"err_code": "0", "pelmo_id": "900001", "orva_id": "700001", "nick_name": "Ada",
@@ -156,7 +157,7 @@ class Game(threading.Thread):
         content = self.options.content and Content(self.options.content, self.game_id, pipe.send)
         try:
             while package := pipe.receive():
-                report("package", cmd=package["cmd"])
+                report("package", cmd=package["cmd"], **{part: package[part] for part in ABOUT_MODS if part in package})
                 pipe.answer_page_request(package, NO_PAGES)
                 if "cs_protocol_request" in package:
                     threading.Thread(target=self.relay, args=(pipe, package["cs_protocol_request"]), daemon=True).start()

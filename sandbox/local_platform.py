@@ -3,7 +3,8 @@
 
 The library is put into a folder of its own, with an "orva.cfg" that leads it to this platform.
 In the program's arguments, {library} is the library's path there, {folder} that folder, {web} the
-address of the platform's web server, {ca_file} the authority that vouches for it over https. Several platforms may run side by side.
+address of the platform's web server, {ca_file} the authority that vouches for it over https. The
+file "client.log" in that folder tells what the platform's client hears. Several platforms may run side by side.
 
 It fails when the program does, and when a ticket or a key is in the library's log.
 """
@@ -70,7 +71,12 @@ class Platform:
                                  "--user-data", self.folder / "user",
                                  "--content", self.folder / "content", stdout=subprocess.PIPE)
         self.client.stdout.readline()  # it is ready
-        threading.Thread(target=self.client.stdout.read, daemon=True).start()
+        threading.Thread(target=self.note_client, daemon=True).start()
+
+    def note_client(self):
+        with open(self.folder / "client.log", "wb", buffering=0) as log:
+            for line in self.client.stdout:
+                log.write(line)
 
     def start(self, program, *arguments, stdout):
         """It ends with this process, however that ends, but not by an interrupt from the keyboard."""

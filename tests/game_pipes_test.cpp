@@ -25,6 +25,7 @@
 #include "orva/platform_side.h"
 #include "orva/query_protocol_mgr.h"
 #include "orva/share/proto/cs/orva_id_message.pb.h"
+#include "orva/space_work.h"
 #include "orva/storage.h"
 #include "orva/utils.h"
 #include "platform_program.h"
@@ -36,6 +37,7 @@ namespace {
 
 using namespace ::orva::orva_game_protocol;
 using ::testing::StartsWith;
+using namespace std::string_literals;
 
 constexpr uint64_t kGame = 2000123, kPlayer = 700001, kAccount = 900001;
 
@@ -50,6 +52,17 @@ OrvaGameMessage Numbered(OrvaCommands command, uint64_t number, size_t more = 0)
   package.mutable_game_initialize_result()->set_result(0);
   if (more > 0) package.mutable_push_message()->set_msg(std::string(more, 'x'));
   return package;
+}
+
+/// Nobody has told yet what the work is, so it counts as a mod.
+OrvaResult InstallMod(OrvaSpaceWorkID id) {
+  UserSpaceRequiredDatas who;
+  who.orva_id = kPlayer;
+  who.game_id = kGame;
+  IOrvaSpaceWork* mod = UserSpaceBaseHelper::Instance().OpenSpaceWork(who, id);
+  const OrvaResult result = mod->StartSync("");
+  mod->Release();
+  return result;
 }
 
 // The platform's process
@@ -97,12 +110,15 @@ OrvaGameAuthorityInfo Ticket(OrvaID player) {
 /// Sends back what games number, and makes their calls.
 class Platform final : public IOrvaPlatformSideListener, public IOrvaEvent, public IOrvaCallResult {
  public:
-  void OnGamePackage(OrvaGameID game_id, uint32_t, const OrvaBaseString& bytes) override {
+  void OnGamePackage(OrvaGameID game_id, uint32_t process, const OrvaBaseString& bytes) override {
     OrvaGameMessage package;
     package.ParseFromString(std::string(bytes));
     if (package.cmd() == ORVA_GT_GAME_INITIALIZE_RESULT) {
       package.set_cmd(ORVA_TG_PUSH_MSG);
       OrvaPlatformSide::Instance().SendToGame(game_id, package.SerializeAsString());
+    } else if (package.cmd() == ORVA_GT_USERSPACE) {
+      std::cout << "process " << process << " wants mod "
+                << package.user_space_message().download_item().sw_ids(0) << std::endl;
     }
   }
 
@@ -124,7 +140,7 @@ class Platform final : public IOrvaPlatformSideListener, public IOrvaEvent, publ
   }
 };
 
-/// Each line of its input is a package for the game, in base64.
+/// Each line of its input is a package for the game, in base64, or "mod".
 int RunPlatform(uint32_t game_process, OrvaID player) {
   OrvaPlatformSide& side = OrvaPlatformSide::Instance();
   if (!StartLibrary(0) || side.Begin() != kSuccess) return 1;
@@ -142,8 +158,9 @@ int RunPlatform(uint32_t game_process, OrvaID player) {
   *info.mutable_game_authority_info() = Ticket(player);
   if (side.AddGame(kGame, game_process, info.SerializeAsString()) != kSuccess) return 1;
 
-  return RunUntilInputEnds([&](const std::string& package) {
-    return side.SendToGame(kGame, Common::Base64Decode(package)) == kSuccess;
+  return RunUntilInputEnds([&](const std::string& line) {
+    if (line == "mod") return InstallMod(42) == kSuccess;
+    return side.SendToGame(kGame, Common::Base64Decode(line)) == kSuccess;
   });
 }
 
@@ -289,6 +306,15 @@ TEST_F(GamePipes, BringCallsToTheServersWhereNoOtherWayLeads) {
   EXPECT_TRUE(platform_->Heard("call OrvaIDServer.GetHvbid"));
   EXPECT_TRUE(PumpUntil([] { return platform_->Heard("player 700001"); }))
       << "the platform's own call, with the account's ticket";
+}
+
+TEST_F(GamePipes, BringMessagesAboutModsToThePlatformsProgram) {
+  EXPECT_EQ(InstallMod(41), kSuccess);
+  platform_->Say("mod");
+  const std::string here = std::to_string(platform::CurrentProcessId());
+  for (const std::string& text : {"process " + here + " wants mod 41", "process 0 wants mod 42"s}) {
+    EXPECT_TRUE(PumpUntil([&] { return platform_->Heard(text); })) << text;
+  }
 }
 
 /// As the game would start it.

@@ -3,6 +3,7 @@
 //   works_sync_test LIBRARY WEB FOLDER
 //   works_sync_test LIBRARY --put DATA WORK VERSION CONTENT    what such a process does: it prints
 //   works_sync_test LIBRARY --get DATA WORK                    the work's number and the result
+//   works_sync_test LIBRARY --look DATA WORK                   only asks for the work's folder
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/wait.h>
@@ -73,6 +74,15 @@ class Machine final : public IOrvaEvent {
     IOrvaSpaceWork* work = orva_.Component<UserSpaceBaseHelper>()->OpenSpaceWork(who_, id);
     Refresh(work);
     return Sync(work);
+  }
+
+  int Look(OrvaSpaceWorkID id) {
+    IOrvaSpaceWork* work = orva_.Component<UserSpaceBaseHelper>()->OpenSpaceWork(who_, id);
+    OrvaBaseString folder;
+    work->GetWorkLocalFolder(&folder);
+    work->Release();
+    orva_.Finalize();
+    return 0;
   }
 
  private:
@@ -155,8 +165,15 @@ struct Outcome {
   int state = 0;
 };
 
-/// `kill_after` in milliseconds; a process that is killed has no outcome.
-Outcome RunMachine(std::vector<std::string> arguments, int kill_after = -1) {
+using Microseconds = std::chrono::microseconds;
+
+/// How long the last one took that was not killed, by what it did.
+std::map<std::string, Microseconds> lengths;
+
+/// It is killed when `moment` returns, and has no outcome then.
+Outcome RunMachine(std::vector<std::string> arguments, const std::function<void()>& moment = {}) {
+  const std::string role = arguments[0];
+  const auto start = std::chrono::steady_clock::now();
   int out[2];
   if (pipe(out) != 0) return {};
   arguments.insert(arguments.begin(), {self, library});
@@ -170,14 +187,17 @@ Outcome RunMachine(std::vector<std::string> arguments, int kill_after = -1) {
     _exit(127);
   }
   close(out[1]);
-  if (kill_after >= 0) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(kill_after));
+  if (moment) {
+    moment();
     kill(child, SIGKILL);
   }
   std::string text(200, '\0');
   text.resize(static_cast<size_t>(std::max<ssize_t>(read(out[0], text.data(), text.size()), 0)));
   close(out[0]);
   waitpid(child, nullptr, 0);
+  if (!moment) {
+    lengths[role] = duration_cast<Microseconds>(std::chrono::steady_clock::now() - start);
+  }
   Outcome outcome;
   std::sscanf(text.c_str(), "%llu %d %f %d", &outcome.work, &outcome.result, &outcome.progress,
               &outcome.state);
@@ -215,12 +235,13 @@ class Works : public testing::Test {
     WriteFolder(root / "content", files);
     return RunMachine({"--put", root / "ada", Number(work), version, root / "content"});
   }
-  Outcome Get(unsigned long long work, int kill_after = -1) {
-    return RunMachine({"--get", root / "ben", Number(work)}, kill_after);
+  Outcome Get(unsigned long long work, const std::function<void()>& moment = {}) {
+    return RunMachine({"--get", root / "ben", Number(work)}, moment);
   }
-  Files Installed(unsigned long long work) const {
-    return ReadFolder(root / "ben/user_space" / Number(work) / "formal/content");
+  fs::path Formal(unsigned long long work) const {
+    return root / "ben/user_space" / Number(work) / "formal";
   }
+  Files Installed(unsigned long long work) const { return ReadFolder(Formal(work) / "content"); }
 };
 
 TEST_F(Works, ComeWholeToAnotherMachine) {
@@ -270,13 +291,18 @@ TEST_F(Works, ComeWholeToAnotherMachine) {
 /// Whoever is killed, and when: what is installed is a version that was uploaded as a whole.
 /// ORVA_ROUNDS says how often.
 TEST_F(Works, StayWholeWhenMachinesAreKilled) {
-  std::mt19937 random(3);
+  std::mt19937 random(std::random_device{}());
+  const auto wait_up_to = [&](Microseconds longest) {
+    std::this_thread::sleep_for(longest * (random() % 1000) / 1000);
+  };
   const auto version = [](int number) {
     Files files;
     for (int i = 0; i < 12; ++i) {
       files["folder" + Number(i % 3) + "/file" + Number(i)] =
           std::string(20'000 * (i + 1), static_cast<char>('a' + number)) + Number(number * i);
     }
+    files["only in " + Number(number)] = "this version";
+    files[number % 2 == 0 ? "a file" : "a file/that became a folder"] = Number(number);
     return files;
   };
   const Outcome first = Put(0, "0", version(0));
@@ -284,25 +310,40 @@ TEST_F(Works, StayWholeWhenMachinesAreKilled) {
   ASSERT_EQ(Get(first.work).result, 0);
   const char* wish = getenv("ORVA_ROUNDS");
   const int rounds = wish != nullptr ? std::atoi(wish) : 8;
-  int last = 0;
+  const fs::path half_installed = Formal(first.work) / "description.json_orvanew";
+  const auto while_it_replaces = [&] {
+    const auto end = std::chrono::steady_clock::now() + 2 * lengths["--get"];
+    while (!fs::exists(half_installed) && std::chrono::steady_clock::now() < end) {
+    }
+    wait_up_to(std::chrono::milliseconds(1));
+  };
+  int halves = 0;
   for (int round = 1; round <= rounds; ++round) {
     WriteFolder(root / "content", version(round));
     const std::vector<std::string> put = {"--put", root / "ada", Number(first.work), Number(round),
                                           root / "content"};
-    RunMachine(put, static_cast<int>(random() % 1500));
+    RunMachine(put, [&] { wait_up_to(lengths["--put"]); });
     const Outcome again = RunMachine(put);  // it may have been done already
     ASSERT_TRUE(again.result == 0 || again.result == kErrorUserSpaceVersionOccupied)
         << again.result;
-    Get(first.work, static_cast<int>(random() % 1500));
+
+    if (round % 2 == 0) {
+      Get(first.work, [&] { wait_up_to(lengths["--get"]); });
+    } else {
+      Get(first.work, while_it_replaces);
+    }
+    if (fs::exists(half_installed)) {
+      ++halves;
+      const std::vector<std::string> look = {"--look", root / "ben", Number(first.work)};
+      RunMachine(look);
+      EXPECT_FALSE(fs::exists(half_installed)) << "whoever asks for the folder does the rest";
+    }
     const Files now = Installed(first.work);
-    EXPECT_TRUE(now == version(last) || now == version(round) ||
-                fs::exists(root / "ben/user_space" / Number(first.work) /
-                           "formal/description.json_orvanew"))
-        << "round " << round;
+    EXPECT_TRUE(now == version(round - 1) || now == version(round)) << "round " << round;
     ASSERT_EQ(Get(first.work).result, 0) << "round " << round;
     ASSERT_EQ(Installed(first.work), version(round));
-    last = round;
   }
+  std::printf("%d of %d were killed while they replaced files\n", halves, rounds);
 }
 
 }  // namespace
@@ -313,10 +354,11 @@ int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
   if (argc < 4) return 2;
   const std::string role = argv[2];
-  if (role == "--put" || role == "--get") {
+  if (role == "--put" || role == "--get" || role == "--look") {
     Machine machine(argv[1], argv[3]);
     if (!machine.Start()) return 3;
     const OrvaSpaceWorkID work = std::strtoull(argv[4], nullptr, 10);
+    if (role == "--look") return machine.Look(work);
     return role == "--put" ? machine.Put(work, argv[5], argv[6]) : machine.Get(work);
   }
   self = fs::read_symlink("/proc/self/exe");

@@ -1,9 +1,10 @@
 // A game whose player makes works, shares them, and fetches them again.
 //
-//   works_test LIBRARY FOLDER_OF_THE_PLATFORM WEB
+//   works_test LIBRARY FOLDER_OF_THE_PLATFORM WEB GAME
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -20,8 +21,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr OrvaGameID kGame = 2000123;
-
+OrvaGameID game;
 std::string library_path, platform_folder, web;
 
 std::string ReadFile(const fs::path& path) {
@@ -51,13 +51,13 @@ class WorksTest : public testing::Test, public IOrvaEvent {
     ASSERT_TRUE(*orva_) << dlerror();
     OrvaArray<OrvaBaseString> arguments;
     arguments.PushBack("--orva_dev_mode");  // until the program is signed
-    ASSERT_TRUE(orva_->Initialize(kGame, arguments));
+    ASSERT_TRUE(orva_->Initialize(game, arguments));
     OrvaLoggedUserInfo player;
     ASSERT_TRUE(PumpUntil([&] {
       return orva_->PlatformFactory()->LoginHelper()->GetLoggedUserInfo(&player) == kSuccess;
     }));
     who_.orva_id = player.orva_id;
-    who_.game_id = kGame;
+    who_.game_id = game;
   }
   static void TearDownTestSuite() { orva_->Finalize(); }
 
@@ -159,6 +159,11 @@ class WorksTest : public testing::Test, public IOrvaEvent {
     return list_.descriptors;
   }
 
+  static bool ClientHears(const std::string& text) {
+    return PumpUntil(
+        [&] { return ReadFile(platform_folder + "/client.log").find(text) != std::string::npos; });
+  }
+
   static inline OrvaLibrary* orva_ = nullptr;
   static inline UserSpaceRequiredDatas who_;
   int events_ = 0, seen_ = 0;
@@ -227,9 +232,21 @@ TEST_F(WorksTest, CanBeCancelledInBothDirectionsAndBegunAgain) {
 
 TEST_F(WorksTest, OfTypeModAreLeftToTheClient) {
   const Work mod = Make(kOrvaSpaceWorkTypeMod, "mod", "rules");
-  ASSERT_EQ(Sync(*mod), kSuccess);
+  mod->SetShareLevel(kOrvaSpaceWorkShareLevelPublic);
+  SetFaults(R"([{"do": "delay", "seconds": 1, "path": "CreateSpaceWork"}])");
+  ASSERT_EQ(mod->StartSync("sync"), kSuccess);
+  EXPECT_EQ(mod->StartSync("again"), kErrorUserSpaceSpaceWorkAlreadySyncing);
+  ASSERT_TRUE(AwaitEvent());
+  ASSERT_EQ(sync_.result, kSuccess);
+  SetFaults("[]");
+  const std::string id = std::to_string(mod->GetSpaceWorkID());
+  const std::string of_game = R"("game_id": )" + std::to_string(game) + ", ";
+  EXPECT_TRUE(ClientHears(R"("show_userspace_tips": {)" + of_game + R"("sw_id": )" + id));
+
   ASSERT_EQ(List(kOrvaSpaceWorkTypeMod).count(), 1u);
   EXPECT_EQ(mod->StartSync(""), kSuccess);
+  EXPECT_TRUE(ClientHears(R"("user_space_message": {"cmd": 4, )" + of_game +
+                          R"("orva_id": 700001, "download_item": {"sw_ids": [)" + id + "]"));
   OrvaSpaceWorkSyncProgress progress;
   EXPECT_EQ(mod->GetSyncProgress(&progress), kSuccess);
   EXPECT_EQ(progress.state, kOrvaSpaceWorkSyncStateIdle);
@@ -257,9 +274,10 @@ TEST_F(WorksTest, EndWithTheLibrary) {
 
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
-  if (argc != 4) return 2;
+  if (argc != 5) return 2;
   pelmo::library_path = argv[1];
   pelmo::platform_folder = argv[2];
   pelmo::web = argv[3];
+  pelmo::game = std::strtoull(argv[4], nullptr, 10);
   return RUN_ALL_TESTS();
 }

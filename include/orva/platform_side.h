@@ -68,8 +68,9 @@ struct OrvaFriendsSourceUpdate : OrvaEvent<kOrvaFriendsSourceUpdate> {
 
 class IOrvaPlatformSideListener {
  public:
-  /// What games send and the library does not handle itself, and how players answer the notices
-  /// above a game: then `process` is 0. `package` is an `OrvaGameMessage`.
+  /// What games send and the library does not handle itself; also how players answer the notices
+  /// above a game, and which mods this program has asked for with `IOrvaSpaceWork::StartSync`: then
+  /// `process` is 0. `package` is an `OrvaGameMessage`.
   virtual void OnGamePackage(OrvaGameID game_id, std::uint32_t process,
                              const OrvaBaseString& package) = 0;
 

@@ -21,6 +21,8 @@
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 #include "service/appstore_info.h"
 #include "tasks/stop.h"
+#include "tasks/task.h"
+#include "works/platform_client.h"
 #include "works/record_files.h"
 
 namespace pelmo {
@@ -51,6 +53,9 @@ class PlatformSide final : public OrvaPlatformSide,
     global.SetOrvaSDKType(kPlatformSide);
     CsProtocolAdaptor::Instance().Initialize();
     NamedPipeMgr::Instance().AddListener(shared_from_this());
+    SetPlatformProgram([this](OrvaGameID game_id, const GameMessage& package) {
+      return TakeOwnRequest(game_id, package);
+    });
     return kSuccess;
   }
 
@@ -158,6 +163,13 @@ class PlatformSide final : public OrvaPlatformSide,
 
   static bool IsPlatform() {
     return OrvaSDKGlobal::Instance().GetOrvaSDKType() == kPlatformSide && !IsStopping();
+  }
+
+  /// What this program asks of itself goes where the same of a game would go. On any thread.
+  bool TakeOwnRequest(OrvaGameID game_id, const GameMessage& package) {
+    return Async_task_mgr::Instance().PostMainThreadTask([this, game_id, package] {
+      if (!OverlayLink::Instance().Send(package)) TellListener(game_id, 0, package);
+    });
   }
 
   void RecordProcesses(OrvaGameID game_id) const {

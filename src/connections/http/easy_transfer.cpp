@@ -169,8 +169,18 @@ bool SetProxy(CURL* easy, const TransferRequest& request) {
   return success;
 }
 
+/// libcurl makes its buffers anew for each transfer. Where they are larger than this, short
+/// transfers take several times as long: all memory goes back to the system each time.
+void SetBuffers(CURL* easy, const TransferRequest& request) {
+  constexpr long kReceived = 64 * 1024;
+  constexpr uint64_t kLeastSent = 16 * 1024, kMostSent = 128 * 1024;
+  const uint64_t body = request.source != nullptr ? request.source->size() : request.body.size();
+  curl_easy_setopt(easy, CURLOPT_BUFFERSIZE, kReceived);
+  curl_easy_setopt(easy, CURLOPT_UPLOAD_BUFFERSIZE,
+                   static_cast<long>(std::clamp(body, kLeastSent, kMostSent)));
+}
+
 void SetOptions(CURL* easy, const TransferRequest& request) {
-  constexpr long kBufferSize = 128 * 1024;  // a block of cloud storage in four steps
   curl_easy_setopt(easy, CURLOPT_URL, request.url.c_str());
   curl_easy_setopt(easy, CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
   curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https");
@@ -204,8 +214,7 @@ void SetOptions(CURL* easy, const TransferRequest& request) {
     curl_easy_setopt(easy, CURLOPT_LOW_SPEED_LIMIT, kHardlyAByte);
     curl_easy_setopt(easy, CURLOPT_LOW_SPEED_TIME, static_cast<long>(request.idle_limit.count()));
   }
-  curl_easy_setopt(easy, CURLOPT_BUFFERSIZE, kBufferSize);
-  curl_easy_setopt(easy, CURLOPT_UPLOAD_BUFFERSIZE, kBufferSize);
+  SetBuffers(easy, request);
   curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
   curl_easy_setopt(easy, CURLOPT_QUICK_EXIT, 1L);  // waits for no name server
 }

@@ -21,7 +21,7 @@ bool BackUp(const SpaceWorkLocalPaths& formal, const std::string& backup) {
                    formal.desc_file, desc_backup, platform::LastError());
 }
 
-/// Everything that the backup's description lists is there, and nothing is in its way.
+/// Everything that the backup's description lists is there.
 RestoreStatus CheckBackup(const SpaceWorkLocalPaths& formal, const std::string& backup) {
   const std::string desc_backup = GetDescBackupPath(formal);
   if (!Common::FileExists(desc_backup)) return kRestored;
@@ -42,12 +42,6 @@ RestoreStatus CheckBackup(const SpaceWorkLocalPaths& formal, const std::string& 
       return ORVA_FAIL(kBackupNotReadable,
                        "[SpaceWork][RestoreContentFromBackup]access file {} failed {}", file.utf8(),
                        error);
-    }
-    const platform::PathText target = ContentPath(formal.content_dir, path);
-    if (Common::DirectoryExists(target) && !Common::DeleteDirAndFile(target, true, true)) {
-      return ORVA_FAIL(kFolderInTheWay,
-                       "[SpaceWork][RestoreContentFromBackup]del same name dir {} failed with {}",
-                       target.utf8(), platform::LastError());
     }
   }
   ORVA_LOG(kTrace, "[SpaceWork][RestoreContentFromBackup]backup is valid");
@@ -92,6 +86,11 @@ RestoreStatus RestoreContentFromBackup(const SpaceWorkLocalPaths& formal) {
   }
   const RestoreStatus status = CheckBackup(formal, backup);
   if (status != kRestored) return status;
+  if (!MakeRoomForFilesOf(backup, formal.content_dir)) {
+    return ORVA_FAIL(kFolderInTheWay,
+                     "[SpaceWork][RestoreContentFromBackup]del same name dir failed with {}",
+                     platform::LastError());
+  }
   const std::string desc_backup = GetDescBackupPath(formal);
   // With the description that belongs to them: else old saves would pass for the new version.
   if (!Common::CopyDir(backup + "*", formal.content_dir) ||

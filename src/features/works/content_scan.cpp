@@ -15,7 +15,7 @@ namespace {
 
 /// `file.local_path` and `file.file_path` are set. The time comes before the digest: what changes
 /// in between shows.
-OrvaResult ReadFile(ContentFileEntry* file) {
+OrvaResult ReadFile(const std::stop_token& stop, ContentFileEntry* file) {
   const std::string& path = file->local_path;
   const auto info = platform::GetFileInfo(platform::PathText::AsSpelt(path));
   if (!info || !Common::QueryFileSize(platform::PathText::AsSpelt(path), &file->file_size)) {
@@ -25,7 +25,7 @@ OrvaResult ReadFile(ContentFileEntry* file) {
   file->write_time = info->write_time;
   file->is_empty = file->file_size == 0;
   if (file->is_empty) return kSuccess;
-  file->sha = Sha1HexOfFile(platform::PathText::AsSpelt(path));
+  file->sha = Sha1HexOfFile(platform::PathText::AsSpelt(path), stop);
   return !file->sha.empty()
              ? kSuccess
              : ORVA_FAIL(kErrorUserSpaceReadFileFailed,
@@ -40,7 +40,7 @@ OrvaResult AddLocalFile(ContentFileEntry file, const ContentFileLimits& limits,
     return ORVA_FAIL(kErrorUserSpaceFileNotAllowed,
                      "[SpaceWork][InnerParseFolder]Do not allow such file {}", file.local_path);
   }
-  const OrvaResult result = ReadFile(&file);
+  const OrvaResult result = ReadFile(stop, &file);
   if (result != kSuccess) return result;
   description->total_size += file.file_size;
   description->AddFile(std::move(file));

@@ -132,11 +132,9 @@ class Replacement : public Content {
                       {"gone/deep/x", "1"},
                       {"file", "2"},
                       {"folder/y", "3"}};
-  const Files new_ = {{"data.txt", "new"},
-                      {"same", "same"},
-                      {"file/inside", "4"},
-                      {"folder", "5"},
-                      {"added/z", std::string(100'000, 'z')}};
+  const Files new_ = {{"data.txt", "new"},  {"same", "same"},
+                      {"file/inside", "4"}, {"folder", "5"},
+                      {"last", "6"},        {"added/z", std::string(100'000, 'z')}};
 
   ContentDescription Fetch() {
     Write(paths_.temp.content_dir, new_);
@@ -179,14 +177,20 @@ TEST_F(Replacement, KeepsFilesWhosePathsAreOddlyWritten) {
 
 TEST_F(Replacement, BringsSavesBackWhenAFileIsMissing) {
   Install(old_, "1");
-  const ContentDescription description = Fetch();
-  platform::DeleteFile(paths_.temp.content_dir + "folder");  // the last but one
-  bool replaced = true;
-  EXPECT_EQ(ReplaceStrictly({paths_, description, different_}, &replaced), kRestored);
-  EXPECT_FALSE(replaced);
-  const Files now = Read(paths_.formal.content_dir);
-  for (const auto& [path, text] : old_) EXPECT_EQ(now.at(path), text) << path;
-  EXPECT_EQ(InstalledVersionText(), "1");
+  const Files unlisted = {{"folder/made since", "7"}};
+  Write(paths_.formal.content_dir, unlisted);
+  for (const char* missing : {"file/inside", "folder", "last"}) {
+    const ContentDescription description = Fetch();
+    platform::DeleteFile(paths_.temp.content_dir + missing);
+    bool replaced = true;
+    EXPECT_EQ(ReplaceStrictly({paths_, description, different_}, &replaced), kRestored) << missing;
+    EXPECT_FALSE(replaced);
+    const Files now = Read(paths_.formal.content_dir);
+    for (const Files& files : {old_, unlisted}) {
+      for (const auto& [path, text] : files) EXPECT_EQ(now.at(path), text) << path;
+    }
+    EXPECT_EQ(InstalledVersionText(), "1");
+  }
 }
 
 /// A child is killed at a random moment of its replacement, and whoever comes next repairs it, and

@@ -1,12 +1,10 @@
 // What the run says to the download service, and hears from it.
-#include <atomic>
 #include <utility>
 
 #include "base/catch_all.h"
 #include "base/common.h"
 #include "base/log.h"
 #include "base/redact.h"
-#include "core/sdk_global.h"
 #include "download/download_pipe_proxy.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 #include "tasks/task.h"
@@ -142,33 +140,6 @@ bool DownloadRun::CancelTasks() {
     all_canceled = false;
   }
   return all_canceled;
-}
-
-OrvaResult SyncForDownload(const WorkCaller& caller, OrvaSpaceWorkID work) {
-  constexpr uint32_t kUserSpaceCommand = 9999;
-  constexpr uint64_t kOfPlatform = 0xF000'0000;
-  static std::atomic<uint64_t> next = 1;
-  const bool is_platform = OrvaSDKGlobal::Instance().GetOrvaSDKType() == kPlatformSide;
-
-  GameMessage message;
-  message.set_cmd(ORVA_GT_USERSPACE);
-  message.set_new_cmd(kUserSpaceCommand);
-  message.set_seq_game(next++ + (is_platform ? kOfPlatform : 0));
-  UserSpaceMessage& request = *message.mutable_user_space_message();
-  request.set_cmd(DOWNLOAD_ITEM);
-  request.set_game_id(caller.game_id);
-  request.set_orva_id(caller.orva_id);
-  request.mutable_download_item()->add_sw_ids(work);
-  ORVA_LOG(kTrace, "[SpaceWork]SyncForDownload, msg req: {}", message.ShortDebugString());
-  const NamedPipeMgr& pipes = NamedPipeMgr::Instance();
-  if (!pipes.IsGameReachable(caller.game_id)) {
-    return ORVA_FAIL(kFailure, "[SpaceWork]SyncForDownload, pipe unavailable, game_id = [{}]",
-                     caller.game_id);
-  }
-  return pipes.SendToGame(caller.game_id, message)
-             ? kSuccess
-             : ORVA_FAIL(kFailure, "[SpaceWork]SyncForDownload, SendPackage fail, game_id = [{}]",
-                         caller.game_id);
 }
 
 }  // namespace pelmo

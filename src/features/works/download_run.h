@@ -86,7 +86,4 @@ class DownloadRun final : public SyncRun, public INamedPipeListener {
   bool is_replacing_ = false;
 };
 
-/// Works of type mod are installed by the platform's client.
-OrvaResult SyncForDownload(const WorkCaller& caller, OrvaSpaceWorkID work);
-
 }  // namespace pelmo

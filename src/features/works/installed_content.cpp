@@ -6,6 +6,7 @@
 #include "base/common.h"
 #include "base/log.h"
 #include "platform/error.h"
+#include "tasks/stop.h"
 #include "works/content_scan.h"
 #include "works/local_content.h"
 
@@ -16,7 +17,6 @@ std::string GetNewDescPath(const SpaceWorkLocalPaths& formal) {
   return formal.desc_file + "_orvanew";
 }
 
-/// Names may stand for a file in one version and for a folder in the next.
 bool MakeRoomFor(const std::string& folder, const std::string& file_path) {
   for (size_t end = file_path.find('/', 1); end != file_path.npos;
        end = file_path.find('/', end + 1)) {
@@ -146,6 +146,13 @@ void RemoveEmptyFolder(const platform::PathText& folder) {
 
 }  // namespace
 
+bool MakeRoomForFilesOf(const std::string& folder, const std::string& target) {
+  std::vector<std::string> files, folders;
+  Walk(folder, "", &files, &folders);
+  return std::ranges::all_of(files,
+                             [&](const std::string& file) { return MakeRoomFor(target, file); });
+}
+
 bool ReplaceNormally(const ContentReplacement& replacement) {
   if (Replace(replacement, false)) return true;
   GiveUp(replacement.paths.formal, false);
@@ -218,6 +225,7 @@ void FinishReplacement(const WorkPaths& paths) {
       return;
     }
   }
+  if (IsStopping()) return;       // nobody has looked at all files: the next one does this again
   GiveUp(paths.formal, is_save);  // the next run sees what differs
 }
 

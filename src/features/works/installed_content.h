@@ -38,6 +38,10 @@ enum RestoreStatus : uint32_t {
 std::string GetContentBackupPath(const SpaceWorkLocalPaths& formal);
 std::string GetDescBackupPath(const SpaceWorkLocalPaths& formal);
 
+/// Names may stand for a file in one version and for a folder in another: so that each file of a
+/// folder can come into `target`, what is in its way there is deleted.
+bool MakeRoomForFilesOf(const std::string& folder, const std::string& target);
+
 /// True also when there is nothing to back up.
 bool BuckupContent(const SpaceWorkLocalPaths& formal);
 RestoreStatus RestoreContentFromBackup(const SpaceWorkLocalPaths& formal);

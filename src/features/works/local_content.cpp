@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "codec/digest.h"
 #include "platform/text.h"
+#include "tasks/stop.h"
 
 namespace pelmo {
 namespace {
@@ -24,7 +25,8 @@ bool IsContentFile(const ContentFileEntry& entry, const std::string& folder) {
     ORVA_LOG(kTrace, "[SpaceWork][CheckLocalContent]{} no md5 or sha", path.utf8());
     return false;
   }
-  const std::string digest = !entry.md5.empty() ? Md5HexOfFile(path) : Sha1HexOfFile(path);
+  const std::string digest = !entry.md5.empty() ? Md5HexOfFile(path, LibraryStop())
+                                                : Sha1HexOfFile(path, LibraryStop());
   if (!digest.empty() && platform::SameName(digest, expected)) return true;
   ORVA_LOG(kTrace, "[SpaceWork][CheckLocalContent]{} {} not match {}", path.utf8(), digest,
            expected);

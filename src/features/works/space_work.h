@@ -189,6 +189,7 @@ class SpaceWork final : public IOrvaSpaceWork, public std::enable_shared_from_th
   std::string FindMetadata(const std::string& key) const;  // empty when there is none
   template <class Change>
   OrvaResult Edit(ChangeMark mark, const Change& change);
+  bool IsSyncing() const;
   void EndSync();
   OrvaResult StartUpload(WorkCaller caller, const OrvaBaseString& user_data);
   OrvaResult StartDownload(WorkCaller caller, const OrvaBaseString& user_data);

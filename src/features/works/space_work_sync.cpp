@@ -9,6 +9,7 @@
 #include "core/unnamed_results.h"
 #include "tasks/task.h"
 #include "works/download_run.h"
+#include "works/platform_client.h"
 #include "works/space_work.h"
 #include "works/upload_run.h"
 #include "works/work_records.h"
@@ -44,10 +45,14 @@ OrvaResult SpaceWork::StartSync(const OrvaBaseString& user_data) {
                      : StartDownload(std::move(caller), user_data);
 }
 
+bool SpaceWork::IsSyncing() const {
+  return sync_.With([](const SyncStatus& status) { return status.run != nullptr; });
+}
+
 template <class Run, class... Parts>
 bool SpaceWork::BeginRun(WorkCaller caller, const OrvaBaseString& user_data, Parts&&... parts) {
   const OrvaSpaceWorkID id = GetSpaceWorkID();
-  if (sync_.With([](const SyncStatus& status) { return status.run != nullptr; })) return false;
+  if (IsSyncing()) return false;
   SyncStart start{
       .work = shared_from_this(), .caller = std::move(caller), .user_data = user_data.text()};
   if (id != 0) {
@@ -83,6 +88,8 @@ OrvaResult SpaceWork::StartUpload(WorkCaller caller, const OrvaBaseString& user_
 }
 
 OrvaResult SpaceWork::StartDownload(WorkCaller caller, const OrvaBaseString& user_data) {
+  // Also a new work, and a mod: it would be fetched over its own upload.
+  if (IsSyncing()) return Refuse(kErrorUserSpaceSpaceWorkAlreadySyncing, "sync hasn't completed");
   const OrvaSpaceWorkID id = GetSpaceWorkID();
   if (id == 0) return ORVA_FAIL(kErrorUserSpaceSpaceWorkIDInvalid, "[SpaceWork][StartSync]no id");
   if (!GetItem().has_sw_id()) {  // a list of works may have told what it is

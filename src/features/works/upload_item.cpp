@@ -2,9 +2,8 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "link/named_pipe_mgr.h"
 #include "platform/process.h"
-#include "sdk/modules/orva_protocol/orva_game_message.pb.h"
+#include "works/platform_client.h"
 #include "works/results.h"
 #include "works/space_work.h"
 #include "works/upload_run.h"
@@ -130,7 +129,8 @@ bool UploadRun::SendRecord() {
       return false;
     }
     ApplyEditedItem();
-    if (method.tip && item_.type() == ::orva::SPACE_WORK_TYPE_MOD) ShowShareLevelChangeTip();
+    if (method.tip && item_.type() == ::orva::SPACE_WORK_TYPE_MOD)
+      ShowShareLevelChangeTip(caller_, item_.sw_id());
   }
   if (HasContent() && HasRivals() && !IsDescriptionOurs()) {
     ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]somebody else has uploaded meanwhile");
@@ -143,23 +143,6 @@ void UploadRun::ApplyEditedItem() {
   work_->ClearLocalMetaCache();
   work_->LoadItem(item_);
   RemoveMetadataCache(work_->player(), item_.sw_id());
-}
-
-void UploadRun::ShowShareLevelChangeTip() const {
-  using namespace ::orva::orva_game_protocol;
-  ORVA_LOG(kTrace, "[SpaceWork]ShowShareLevelChangeTip, gameid:{}, swid:{} orvaid:{}",
-           work_->game(), item_.sw_id(), work_->player());
-  GameMessage message;
-  message.set_cmd(ORVA_GT_SHOW_USERSPACE_TIPS);
-  OrvaUserspaceUploaderTips& tips = *message.mutable_show_userspace_tips();
-  tips.set_game_id(work_->game());
-  tips.set_sw_id(item_.sw_id());
-  tips.set_orva_id(work_->player());
-  if (NamedPipeMgr::Instance().SendToGame(work_->game(), message)) {
-    ORVA_LOG(kTrace, "[SpaceWork]ShowShareLevelChangeTip, send data success");
-  } else {
-    ORVA_LOG(kError, "[SpaceWork]ShowShareLevelChangeTip, send pipe data failed");
-  }
 }
 
 }  // namespace pelmo

@@ -78,7 +78,6 @@ class UploadRun final : public SyncRun, public NimListener {
   template <class Request, class Response>
   bool SendEdit(const char* name);
   void ApplyEditedItem();
-  void ShowShareLevelChangeTip() const;
 
   void OnProgress(uint64_t total, uint64_t stored, void* context) override;
   bool GetNewTicket(std::string* ticket, void* context) override;

@@ -35,7 +35,7 @@ bool CheckPlainName(const std::string& name) {
 }
 
 /// One folder whose parent is there; somebody else may make it at the same time.
-bool MakeFolder(const std::string& path) {
+bool MakeFolder(const PathText& path) {
   if (platform::CreateFolder(path)) return true;
   const uint32_t error = LastError();
   return (error == platform::kAlreadyExists && platform::FolderExists(path)) || Fail(error);
@@ -115,7 +115,7 @@ bool CopyOneFile(const PathText& source, const PathText& target, const FileInfo&
 }
 
 /// A link in the place of a folder would lead the copy elsewhere.
-bool MakeTargetFolder(const std::string& path) {
+bool MakeTargetFolder(const PathText& path) {
   const auto existing = platform::GetFileInfo(path);
   return existing && IsLink(*existing) ? Fail(platform::kAlreadyExists) : MakeFolder(path);
 }
@@ -123,11 +123,12 @@ bool MakeTargetFolder(const std::string& path) {
 bool CopyMatches(const std::string& from, const std::string& to) {
   const std::string_view pattern = NameOfPath(from);
   std::vector<CopyStep> plan;
-  if (!PlanCopy(GetFolderOfPath(from), pattern, to, &plan)) return false;
+  if (!PlanCopy(GetFolderOfPath(from), pattern, platform::SystemPath(to), &plan)) return false;
   if (plan.empty() && pattern != "*") return Fail(platform::kFileNotFound);
   return std::ranges::all_of(plan, [](const CopyStep& step) {
-    return step.info.is_folder() ? MakeTargetFolder(step.to)
-                                 : CopyOneFile(step.from, step.to, step.info);
+    const PathText target = PathText::AsSpelt(step.to);  // "Data" and "data" stay two
+    return step.info.is_folder() ? MakeTargetFolder(target)
+                                 : CopyOneFile(step.from, target, step.info);
   });
 }
 

@@ -239,8 +239,9 @@ TEST_F(CommonFiles, FoldersAreCopied) {
   Write("from/sub/deep/file", std::string(3'000'000, 'x'));
   Write("to/file", "old content");
   Write("to/other", "stays");
-  EXPECT_TRUE(Common::CopyDir(Path("from/*"), Path("to")));
-  EXPECT_EQ(Tree("to"), (Names{"file", "other", "sub/", "sub/deep/", "sub/deep/file"}));
+  Write("to/FILE", "is another one");
+  EXPECT_TRUE(Common::CopyDir(Path("from/*"), Path("TO")));
+  EXPECT_EQ(Tree("to"), (Names{"FILE", "file", "other", "sub/", "sub/deep/", "sub/deep/file"}));
   EXPECT_EQ(Common::ReadFileToString(Path("to/file")), "new");
   EXPECT_EQ(Common::GetFileSize(Path("to/sub/deep/file")), 3'000'000u);
   EXPECT_EQ(platform::GetFileInfo(Path("to/file"))->write_time,

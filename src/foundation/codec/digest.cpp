@@ -45,21 +45,23 @@ typename Algorithm::Digest DigestOf(ByteView bytes) {
   return hash.Finish();
 }
 
-/// The number of bytes that went into the digest; nothing after an error.
+/// The number of bytes that went into the digest; nothing after an error or a stop.
 template <typename Algorithm>
-std::optional<uint64_t> AddFile(const platform::PathText& path, Algorithm* hash) {
+std::optional<uint64_t> AddFile(const platform::PathText& path, Algorithm* hash,
+                                const std::stop_token& stop = {}) {
   using platform::File;
   auto file = File::Open(path, platform::Access::kRead, platform::Share::kAll,
                          platform::Disposition::kOpenExisting);
   if (!file) return std::nullopt;
   const auto buffer = std::make_unique_for_overwrite<std::byte[]>(kPiece);
-  for (uint64_t total = 0;;) {
+  for (uint64_t total = 0; !stop.stop_requested();) {
     const auto count = file->Read({buffer.get(), kPiece});
     if (!count) return std::nullopt;
     if (*count == 0) return total;
     hash->Add({buffer.get(), *count});
     total += *count;
   }
+  return std::nullopt;
 }
 
 std::string RunningState(const Sha1& hash) {
@@ -80,14 +82,14 @@ std::string Sha256OfString(ByteView bytes) {
 
 std::string Md5HexOfString(ByteView bytes) { return BytesToLowerHexString(Md5Digest(bytes)); }
 
-std::string Md5HexOfFile(const platform::PathText& path) {
+std::string Md5HexOfFile(const platform::PathText& path, const std::stop_token& stop) {
   Md5 hash;
-  return AddFile(path, &hash) ? BytesToLowerHexString(hash.Finish()) : std::string();
+  return AddFile(path, &hash, stop) ? BytesToLowerHexString(hash.Finish()) : std::string();
 }
 
-std::string Sha1HexOfFile(const platform::PathText& path) {
+std::string Sha1HexOfFile(const platform::PathText& path, const std::stop_token& stop) {
   Sha1 hash;
-  return AddFile(path, &hash).value_or(0) > 0 ? BytesToHexString(hash.Finish()) : std::string();
+  return AddFile(path, &hash, stop).value_or(0) > 0 ? BytesToHexString(hash.Finish()) : std::string();
 }
 
 std::optional<std::array<uint8_t, 20>> Sha1DigestOfFile(const platform::PathText& path) {

@@ -7,6 +7,7 @@
 #include <istream>
 #include <map>
 #include <optional>
+#include <stop_token>
 #include <string>
 
 #include "codec/byte_reader.h"
@@ -21,10 +22,10 @@ std::string Sha256OfString(ByteView bytes);
 
 /// 32 lower-case digits.
 std::string Md5HexOfString(ByteView bytes);
-/// The same; empty when the file cannot be read to its end.
-std::string Md5HexOfFile(const platform::PathText& path);
-/// 40 upper-case digits; empty when the file cannot be read to its end, or is empty.
-std::string Sha1HexOfFile(const platform::PathText& path);
+/// The same; empty when the file cannot be read to its end, or when `stop` comes first.
+std::string Md5HexOfFile(const platform::PathText& path, const std::stop_token& stop = {});
+/// 40 upper-case digits; empty in the same cases, and when the file is empty.
+std::string Sha1HexOfFile(const platform::PathText& path, const std::stop_token& stop = {});
 /// Nothing when the file cannot be read to its end.
 std::optional<std::array<uint8_t, 20>> Sha1DigestOfFile(const platform::PathText& path);
 

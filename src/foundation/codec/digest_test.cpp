@@ -33,6 +33,9 @@ TEST_F(DigestFiles, AreReadWhole) {
     const std::string path = Write(content);
     EXPECT_EQ(Md5HexOfFile(path), Md5HexOfString(content));
     EXPECT_EQ(Sha1HexOfFile(path), BytesToHexString(Sha1Digest(content)));
+    std::stop_source stop;
+    stop.request_stop();
+    EXPECT_EQ(Sha1HexOfFile(path, stop.get_token()), "");
   }
 }
 
