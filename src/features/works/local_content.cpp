@@ -25,8 +25,8 @@ bool IsContentFile(const ContentFileEntry& entry, const std::string& folder) {
     ORVA_LOG(kTrace, "[SpaceWork][CheckLocalContent]{} no md5 or sha", path.utf8());
     return false;
   }
-  const std::string digest = !entry.md5.empty() ? Md5HexOfFile(path, LibraryStop())
-                                                : Sha1HexOfFile(path, LibraryStop());
+  const std::string digest =
+      !entry.md5.empty() ? Md5HexOfFile(path, LibraryStop()) : Sha1HexOfFile(path, LibraryStop());
   if (!digest.empty() && platform::SameName(digest, expected)) return true;
   ORVA_LOG(kTrace, "[SpaceWork][CheckLocalContent]{} {} not match {}", path.utf8(), digest,
            expected);

@@ -89,7 +89,8 @@ std::string Md5HexOfFile(const platform::PathText& path, const std::stop_token& 
 
 std::string Sha1HexOfFile(const platform::PathText& path, const std::stop_token& stop) {
   Sha1 hash;
-  return AddFile(path, &hash, stop).value_or(0) > 0 ? BytesToHexString(hash.Finish()) : std::string();
+  return AddFile(path, &hash, stop).value_or(0) > 0 ? BytesToHexString(hash.Finish())
+                                                    : std::string();
 }
 
 std::optional<std::array<uint8_t, 20>> Sha1DigestOfFile(const platform::PathText& path) {
