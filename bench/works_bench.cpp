@@ -7,8 +7,8 @@
 
 #include "compare.h"
 #include "platform/process.h"
-#include "works/installed_content.h"
-#include "works/local_content.h"
+#include "work_content/installed_content.h"
+#include "work_content/local_content.h"
 
 namespace {
 

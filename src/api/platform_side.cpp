@@ -22,8 +22,8 @@
 #include "service/appstore_info.h"
 #include "tasks/stop.h"
 #include "tasks/task.h"
+#include "work_records/record_files.h"
 #include "works/platform_client.h"
-#include "works/record_files.h"
 
 namespace pelmo {
 namespace {

@@ -7,7 +7,7 @@
 #include "cloud_saves/share_saves.h"
 #include "core/common_info.h"
 #include "storage/storage_helper.h"
-#include "works/installed_content.h"
+#include "work_content/installed_content.h"
 
 namespace pelmo {
 namespace {

@@ -10,10 +10,10 @@
 #include "platform/clock.h"
 #include "storage/storage_helper.h"
 #include "tasks/task.h"
-#include "works/installed_content.h"
+#include "work_content/installed_content.h"
+#include "work_records/work_records.h"
 #include "works/user_space.h"
 #include "works/work_list.h"
-#include "works/work_records.h"
 
 namespace pelmo {
 namespace {

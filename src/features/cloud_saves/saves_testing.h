@@ -14,7 +14,7 @@
 #include "cloud_saves/remote_storage.h"
 #include "core/sdk_global.h"
 #include "tasks/task_testing.h"
-#include "works/works_testing.h"
+#include "work_records/works_testing.h"
 
 namespace pelmo {
 

@@ -10,8 +10,8 @@
 #include "orva/callback_mgr.h"
 #include "storage/storage_helper.h"
 #include "tasks/task_testing.h"
+#include "work_records/works_testing.h"
 #include "works/user_space.h"
-#include "works/works_testing.h"
 
 namespace pelmo {
 namespace {

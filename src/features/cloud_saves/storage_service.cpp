@@ -13,7 +13,7 @@
 #include "platform/clock.h"
 #include "service/qos.h"
 #include "tasks/stop.h"
-#include "works/work_caller.h"
+#include "work_records/work_caller.h"
 
 namespace pelmo {
 namespace {

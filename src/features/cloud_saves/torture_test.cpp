@@ -22,7 +22,7 @@
 #include "cloud_saves/saves_testing.h"
 #include "core/common_info.h"
 #include "storage/storage_helper.h"
-#include "works/installed_content.h"
+#include "work_content/installed_content.h"
 
 namespace pelmo {
 namespace {

@@ -11,7 +11,7 @@
 #include "core/sdk_global.h"
 #include "core/unnamed_results.h"
 #include "http/http_client.h"
-#include "works/local_content.h"
+#include "work_content/local_content.h"
 #include "works/space_work.h"
 
 namespace pelmo {

@@ -12,8 +12,8 @@
 #include <string>
 
 #include "link/named_pipe_mgr.h"
+#include "work_records/signatures.h"
 #include "works/file_requests.h"
-#include "works/signatures.h"
 #include "works/sync_run.h"
 
 namespace pelmo {

@@ -6,7 +6,7 @@
 
 #include "link/game_pipe.h"
 #include "orva/space_work.h"
-#include "works/work_caller.h"
+#include "work_records/work_caller.h"
 
 namespace pelmo {
 

@@ -15,11 +15,11 @@
 #include "base/guarded.h"
 #include "orva/share/proto/cs/user_space_message.pb.h"
 #include "orva/space_work.h"
-#include "works/local_content.h"
-#include "works/sync_qos.h"
-#include "works/work_caller.h"
+#include "work_content/local_content.h"
+#include "work_content/sync_qos.h"
+#include "work_content/work_paths.h"
+#include "work_records/work_caller.h"
 #include "works/work_edits.h"
-#include "works/work_paths.h"
 
 namespace pelmo {
 

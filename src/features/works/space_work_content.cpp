@@ -4,7 +4,7 @@
 
 #include "base/common.h"
 #include "base/log.h"
-#include "works/installed_content.h"
+#include "work_content/installed_content.h"
 #include "works/space_work.h"
 
 namespace pelmo {

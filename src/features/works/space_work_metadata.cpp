@@ -5,7 +5,7 @@
 #include "base/log.h"
 #include "codec/json.h"
 #include "codec/text_number.h"
-#include "works/results.h"
+#include "work_content/results.h"
 #include "works/space_work.h"
 
 namespace pelmo {

@@ -9,10 +9,10 @@
 #include "base/log.h"
 #include "core/operation.h"
 #include "orva/callback_mgr.h"
-#include "works/player_state.h"
+#include "work_records/player_state.h"
+#include "work_records/work_records.h"
 #include "works/space_work.h"
 #include "works/work_events.h"
-#include "works/work_records.h"
 
 namespace pelmo {
 namespace {

@@ -3,7 +3,7 @@
 
 #include "base/log.h"
 #include "codec/json.h"
-#include "works/results.h"
+#include "work_content/results.h"
 #include "works/space_work.h"
 
 namespace pelmo {

@@ -8,11 +8,11 @@
 #include "core/sdk_global.h"
 #include "core/unnamed_results.h"
 #include "tasks/task.h"
+#include "work_records/work_records.h"
 #include "works/download_run.h"
 #include "works/platform_client.h"
 #include "works/space_work.h"
 #include "works/upload_run.h"
-#include "works/work_records.h"
 
 namespace pelmo {
 namespace {

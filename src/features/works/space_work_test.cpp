@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "works/results.h"
+#include "work_content/results.h"
 
 namespace pelmo {
 namespace {

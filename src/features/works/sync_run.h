@@ -12,10 +12,10 @@
 #include <string>
 
 #include "tasks/stop.h"
-#include "works/installed_content.h"
-#include "works/sync_qos.h"
-#include "works/work_caller.h"
-#include "works/work_claim.h"
+#include "work_content/installed_content.h"
+#include "work_content/sync_qos.h"
+#include "work_content/work_claim.h"
+#include "work_records/work_caller.h"
 
 namespace pelmo {
 

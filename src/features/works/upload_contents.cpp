@@ -14,11 +14,11 @@
 #include "base/log.h"
 #include "http/http_client.h"
 #include "platform/random.h"
-#include "works/content_scan.h"
-#include "works/results.h"
+#include "work_content/content_scan.h"
+#include "work_content/results.h"
+#include "work_records/work_records.h"
 #include "works/space_work.h"
 #include "works/upload_run.h"
-#include "works/work_records.h"
 
 namespace pelmo {
 namespace {

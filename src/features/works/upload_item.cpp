@@ -3,11 +3,11 @@
 
 #include "base/log.h"
 #include "platform/process.h"
+#include "work_content/results.h"
+#include "work_records/work_records.h"
 #include "works/platform_client.h"
-#include "works/results.h"
 #include "works/space_work.h"
 #include "works/upload_run.h"
-#include "works/work_records.h"
 
 namespace pelmo {
 namespace {

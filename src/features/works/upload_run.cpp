@@ -5,9 +5,9 @@
 
 #include "base/log.h"
 #include "core/common_info.h"
-#include "works/results.h"
+#include "work_content/results.h"
+#include "work_records/work_records.h"
 #include "works/space_work.h"
-#include "works/work_records.h"
 
 namespace pelmo {
 

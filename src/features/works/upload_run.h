@@ -12,7 +12,7 @@
 
 #include "orva/share/proto/cs/user_space_message.pb.h"
 #include "upload/nim_uploader.h"
-#include "works/signatures.h"
+#include "work_records/signatures.h"
 #include "works/sync_run.h"
 #include "works/work_edits.h"
 

@@ -7,9 +7,9 @@
 #include "orva/callback_mgr.h"
 #include "service/url_config.h"
 #include "tasks/task_testing.h"
-#include "works/signatures.h"
+#include "work_records/signatures.h"
+#include "work_records/works_testing.h"
 #include "works/work_list.h"
-#include "works/works_testing.h"
 
 namespace pelmo {
 namespace {

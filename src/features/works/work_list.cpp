@@ -12,9 +12,9 @@
 #include "platform/clock.h"
 #include "service/enum_field.h"
 #include "service/qos.h"
+#include "work_records/vote_details.h"
+#include "work_records/work_records.h"
 #include "works/user_space.h"
-#include "works/vote_details.h"
-#include "works/work_records.h"
 
 namespace pelmo {
 namespace {

@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "orva/space_work.h"
-#include "works/work_caller.h"
+#include "work_records/work_caller.h"
 
 namespace pelmo {
 

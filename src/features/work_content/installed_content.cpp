@@ -1,4 +1,4 @@
-#include "works/installed_content.h"
+#include "work_content/installed_content.h"
 
 #include <algorithm>
 #include <vector>
@@ -7,8 +7,8 @@
 #include "base/log.h"
 #include "platform/error.h"
 #include "tasks/stop.h"
-#include "works/content_scan.h"
-#include "works/local_content.h"
+#include "work_content/content_scan.h"
+#include "work_content/local_content.h"
 
 namespace pelmo {
 namespace {

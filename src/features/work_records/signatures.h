@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "orva/space_work.h"
-#include "works/work_caller.h"
+#include "work_records/work_caller.h"
 
 namespace pelmo {
 

@@ -13,10 +13,10 @@
 
 #include "base/common.h"
 #include "codec/json.h"
-#include "works/content_scan.h"
-#include "works/installed_content.h"
-#include "works/local_content.h"
-#include "works/results.h"
+#include "work_content/content_scan.h"
+#include "work_content/installed_content.h"
+#include "work_content/local_content.h"
+#include "work_content/results.h"
 
 namespace pelmo {
 namespace {

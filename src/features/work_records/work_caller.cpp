@@ -1,4 +1,4 @@
-#include "works/work_caller.h"
+#include "work_records/work_caller.h"
 
 #include "core/common_info.h"
 #include "service/service_invoke.h"

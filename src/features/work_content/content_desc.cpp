@@ -1,4 +1,4 @@
-#include "works/content_desc.h"
+#include "work_content/content_desc.h"
 
 #include <json/writer.h>
 

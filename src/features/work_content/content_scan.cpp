@@ -1,4 +1,4 @@
-#include "works/content_scan.h"
+#include "work_content/content_scan.h"
 
 #include <algorithm>
 #include <string_view>
@@ -8,7 +8,7 @@
 #include "base/log.h"
 #include "codec/digest.h"
 #include "platform/text.h"
-#include "works/results.h"
+#include "work_content/results.h"
 
 namespace pelmo {
 namespace {

@@ -1,7 +1,7 @@
 #include "base/common.h"
 #include "base/log.h"
 #include "platform/error.h"
-#include "works/installed_content.h"
+#include "work_content/installed_content.h"
 
 namespace pelmo {
 namespace {

@@ -1,4 +1,4 @@
-#include "works/local_content.h"
+#include "work_content/local_content.h"
 
 #include <vector>
 

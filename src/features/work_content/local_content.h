@@ -6,8 +6,8 @@
 #include <mutex>
 #include <string>
 
-#include "works/content_desc.h"
-#include "works/work_paths.h"
+#include "work_content/content_desc.h"
+#include "work_content/work_paths.h"
 
 namespace pelmo {
 

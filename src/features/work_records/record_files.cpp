@@ -1,4 +1,4 @@
-#include "works/record_files.h"
+#include "work_records/record_files.h"
 
 #include <fmt/format.h>
 

@@ -1,11 +1,11 @@
-#include "works/vote_details.h"
+#include "work_records/vote_details.h"
 
 #include <utility>
 
 #include "base/log.h"
 #include "core/sdk_global.h"
 #include "orva/share/proto/cs/user_space_message.pb.h"
-#include "works/timed_cache.h"
+#include "work_records/timed_cache.h"
 
 namespace pelmo {
 namespace {

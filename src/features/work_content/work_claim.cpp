@@ -1,4 +1,4 @@
-#include "works/work_claim.h"
+#include "work_content/work_claim.h"
 
 #include <set>
 

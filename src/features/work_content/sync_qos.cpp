@@ -1,4 +1,4 @@
-#include "works/sync_qos.h"
+#include "work_content/sync_qos.h"
 
 #include <iterator>
 

@@ -5,7 +5,7 @@
 #include <set>
 
 #include "orva/space_work.h"
-#include "works/work_caller.h"
+#include "work_records/work_caller.h"
 
 namespace pelmo {
 

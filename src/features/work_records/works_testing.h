@@ -8,7 +8,7 @@
 
 #include "orva/share/proto/cs/user_space_message.pb.h"
 #include "service/sandbox_testing.h"
-#include "works/work_caller.h"
+#include "work_records/work_caller.h"
 
 namespace pelmo {
 

@@ -7,8 +7,8 @@
 #include <string>
 
 #include "orva/result.h"
-#include "works/content_desc.h"
-#include "works/sync_qos.h"
+#include "work_content/content_desc.h"
+#include "work_content/sync_qos.h"
 
 namespace pelmo {
 

@@ -8,9 +8,9 @@
 #include <cstdint>
 #include <string>
 
-#include "works/content_desc.h"
-#include "works/work_claim.h"
-#include "works/work_paths.h"
+#include "work_content/content_desc.h"
+#include "work_content/work_claim.h"
+#include "work_content/work_paths.h"
 
 namespace pelmo {
 

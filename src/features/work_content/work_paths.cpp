@@ -1,4 +1,4 @@
-#include "works/work_paths.h"
+#include "work_content/work_paths.h"
 
 #include <fmt/format.h>
 

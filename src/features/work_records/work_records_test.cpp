@@ -1,4 +1,4 @@
-#include "works/work_records.h"
+#include "work_records/work_records.h"
 
 #include <gmock/gmock.h>
 
@@ -8,9 +8,9 @@
 #include "core/common_info.h"
 #include "core/orva_settings.h"
 #include "core/sdk_global.h"
-#include "works/record_files.h"
-#include "works/timed_cache.h"
-#include "works/works_testing.h"
+#include "work_records/record_files.h"
+#include "work_records/timed_cache.h"
+#include "work_records/works_testing.h"
 
 namespace pelmo {
 namespace {

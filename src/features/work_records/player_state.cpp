@@ -1,4 +1,4 @@
-#include "works/player_state.h"
+#include "work_records/player_state.h"
 
 #include <map>
 #include <mutex>

@@ -1,4 +1,4 @@
-#include "works/work_records.h"
+#include "work_records/work_records.h"
 
 #include <algorithm>
 #include <utility>
@@ -9,8 +9,8 @@
 #include "codec/text_number.h"
 #include "core/orva_settings.h"
 #include "core/sdk_global.h"
-#include "works/record_files.h"
-#include "works/timed_cache.h"
+#include "work_records/record_files.h"
+#include "work_records/timed_cache.h"
 
 namespace pelmo {
 namespace {

@@ -1,11 +1,11 @@
-#include "works/work_paths.h"
+#include "work_content/work_paths.h"
 
 #include <gtest/gtest.h>
 
 #include <filesystem>
 
 #include "platform/process.h"
-#include "works/work_claim.h"
+#include "work_content/work_claim.h"
 
 namespace pelmo {
 namespace {

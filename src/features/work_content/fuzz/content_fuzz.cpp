@@ -8,7 +8,7 @@
 
 #include "codec/byte_reader.h"
 #include "codec/json.h"
-#include "works/content_desc.h"
+#include "work_content/content_desc.h"
 
 namespace pelmo {
 namespace {

@@ -1,4 +1,4 @@
-#include "works/signatures.h"
+#include "work_records/signatures.h"
 
 #include "base/log.h"
 #include "orva/share/proto/cs/user_space_message.pb.h"

@@ -14,7 +14,7 @@
 
 #include "orva/share/proto/cs/user_space_message.pb.h"
 #include "orva/space_work.h"
-#include "works/work_caller.h"
+#include "work_records/work_caller.h"
 
 namespace pelmo {
 
