@@ -141,6 +141,8 @@ def read_log(path, key=None):
     """The text of a log. `key` is the text of a private key."""
     with open(path, "rb") as file:
         data = file.read()
+    if not data:
+        return ""  # its program was killed before the log began
     header = Header(data[:HEADER_SIZE], key)
     ring_end = HEADER_SIZE + RING_SIZE
     if len(data) == ring_end + END_SIZE and data[ring_end:] == header.end_block:
