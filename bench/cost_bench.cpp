@@ -515,7 +515,7 @@ int main(int argc, char** argv) {
     pelmo::web = argv[2];
     return pelmo::Run();
   }
-  execl(ORVA_TREE "/tests/with_input_method.sh", "with_input_method.sh", "/usr/bin/python3",
+  execl(ORVA_TREE "/sandbox/with_input_method.sh", "with_input_method.sh", "/usr/bin/python3",
         ORVA_TREE "/sandbox/local_platform.py", "--library", ORVA_LIBRARY, "--", argv[0],
         "{library}", "{web}", nullptr);
   std::perror("cost_bench");

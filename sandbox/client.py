@@ -34,7 +34,7 @@ import urllib.request
 from content import Content
 from game_pipe import GamePipe
 from service import tea
-from service.tickets import GAME_RECORD
+from service.tickets import AUTHORITY, SCHEMAS
 from sockets import address, connect, listen, peer
 
 COPY_DATA, CLIENT_STARTED = 74, 0x401
@@ -168,17 +168,13 @@ class Game(threading.Thread):
 
     def ticket(self):
         """With it the game can call the servers for the player. They issue it, where they can be reached."""
-        player = int(ACCOUNT["orva_id"])
+        address = f"{self.options.servers}/sandbox/ticket?player={ACCOUNT['orva_id']}&game={self.game_id}&for=platform"
         try:
-            with urllib.request.urlopen(f"{self.options.servers}/sandbox/ticket?player={player}&game={self.game_id}",
-                                        timeout=15) as reply:
-                *_, key_id, key, length, data, _, _, _ = GAME_RECORD.unpack(reply.read())
-        except (OSError, struct.error) as error:
+            with urllib.request.urlopen(address, timeout=15) as reply:
+                return {"game_authority_info": SCHEMAS.decode(AUTHORITY, reply.read())}
+        except OSError as error:
             report("no ticket", reason=str(error))
             return {}
-        user = {"game_id": self.game_id, "orva_id": player}
-        return {"game_authority_info": {**user, "game_credential": {
-            **user, "key_id": key_id, "session_key": key, "encrypted_game_ticket": data[:length]}}}
 
     def storage(self):
         """Where the player's saves are in the cloud. One game has them elsewhere."""

@@ -45,7 +45,7 @@ def link_or_copy(source, target):
 class Platform:
     """The servers and the client of a platform, and the folder in which a game finds the library."""
 
-    def __init__(self, library, settings):
+    def __init__(self, library, settings, client_options):
         self.place = tempfile.TemporaryDirectory(prefix="orva-sandbox-", ignore_cleanup_errors=True)
         self.folder = pathlib.Path(self.place.name)
         self.library = self.folder / "liborva.so"
@@ -69,7 +69,7 @@ class Platform:
         self.write_settings(settings)
         self.client = self.start("client.py", "--servers", self.web, "--ca-file", self.ports["ca_file"],
                                  "--user-data", self.folder / "user",
-                                 "--content", self.folder / "content", stdout=subprocess.PIPE)
+                                 "--content", self.folder / "content", *client_options, stdout=subprocess.PIPE)
         self.client.stdout.readline()  # it is ready
         threading.Thread(target=self.note_client, daemon=True).start()
 
@@ -150,19 +150,20 @@ def main():
                         help='for "orva.cfg"; may be repeated')
     parser.add_argument("--log", type=argparse.FileType("w", encoding="utf-8"), metavar="FILE",
                         help="gets the library's log as text")
+    parser.add_argument("--no-game-pipe", action="append_const", dest="client_options", const="--no-game-pipe", default=[],
+                        help="the program itself tells games who plays, as the platform's own one")
     parser.add_argument("command", nargs=argparse.REMAINDER, help=argparse.SUPPRESS)
     arguments = parser.parse_args()
     command = arguments.command[1:] if arguments.command[:1] == ["--"] else arguments.command
     if not command:
         parser.error("no program to run")
 
-    platform = Platform(arguments.library, arguments.set)
+    platform = Platform(arguments.library, arguments.set, arguments.client_options)
     try:
         code = platform.run(command)
         log = platform.log()
         if arguments.log:
             arguments.log.write(log)
-            print(f"\nThe library's log is in {arguments.log.name}")
         if any(text in log for secret in platform.secrets() for text in renderings(secret)):
             print("local_platform.py: the library's log tells a secret", file=sys.stderr)
             code = code or 1

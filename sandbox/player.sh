@@ -1,26 +1,66 @@
 #!/bin/bash
-# Runs a game, for a minute at most, and says yes when it asks whether the player signs in. PICTURE gets
-# what was on the screen.
+# Plays the examples as a person does, on a virtual screen, and keeps pictures of what he sees.
 #
-#   player.sh PICTURE GAME [ARGUMENT...]
-picture=$1
+#   player.sh PICTURES PROGRAM [ARGUMENT...]
+pictures=$1
 shift
-fail() { echo "player.sh: $*" >&2; exit 1; }
-sign_in() {
-  for _ in $(seq 300); do
-    if xdotool search --onlyvisible --name '^Welcome back$' > /dev/null 2>&1; then
-      sleep 0.3  # until it is drawn
-      import -window root "$picture"
-      exec xdotool key Return
-    fi
+
+is_seen() { W=$(xdotool search --onlyvisible --name "^$1$" 2> /dev/null | tail -1) && [ "$W" ]; }  # a window
+see() { until is_seen "$1"; do sleep 0.1; done; }
+see_light() {  # at a place of the window
+  until [ "$(import -window "$W" png:- | convert - -crop "1x1+$1+$2" -format '%[fx:round(mean)]' info:)" = 1 ]; do
     sleep 0.1
   done
 }
-rm -f "$picture"
-sign_in &
-timeout -k 5 60 "$@"
+keep() {  # when all is drawn, and without the black around it
+  sleep 0.5
+  import -window root png:- | convert - -trim +repage "$pictures/$1.png"
+}
+click() { xdotool mousemove --window "$W" "$1" "$2" sleep 0.3 click 1; }
+
+sign_in() {
+  see 'Welcome back'
+  keep login
+  xdotool key Return
+}
+click_in_page() {
+  see Lanterns
+  see_light 614 130
+  click 774 290
+  keep page
+  see 温馨提示
+  keep notice
+  click 120 160
+  see Lanterns
+  click 774 460
+}
+write_chinese() {
+  see Wishes
+  ibus engine libpinyin
+  until is_seen Candidates; do  # the input method needs a while at first, and the game gets the letters
+    xdotool type n
+    sleep 0.5
+  done
+  xdotool key Escape
+  while is_seen Candidates; do sleep 0.1; done
+  xdotool key --repeat 20 BackSpace
+  xdotool type --delay 200 nihao
+  keep candidates
+  xdotool key space type --delay 200 ,shijie
+  xdotool key space
+  keep text
+  xdotool key Return
+}
+
+mkdir -p "$pictures"
+rm -f "$pictures"/{login,page,notice,candidates,text}.png
+(sign_in; click_in_page; write_chinese) &
+player=$!
+timeout -k 5 180 "$@"
 code=$?
-kill $! 2> /dev/null
-[ $code -ne 124 ] || fail "the game has not ended within a minute"
-[ $code -eq 0 ] || exit $code
-[ -s "$picture" ] || fail "there is no picture of the login window"
+if kill $player 2> /dev/null && [ $code -eq 0 ]; then
+  echo "player.sh: he still waits for something to see" >&2
+  exit 1
+fi
+[ $code -eq 0 ] && printf '\nWhat the player saw:\n' && ls "$pictures"/{login,page,notice,candidates,text}.png
+exit $code

@@ -8,5 +8,5 @@ add_executable(text_input_test text_input_test.cpp game_window.cpp)
 target_link_libraries(text_input_test PRIVATE orva_api GTest::gmock PkgConfig::JSONCPP X11)
 orva_parts_beside(text_input_test ${CMAKE_CURRENT_BINARY_DIR})
 add_test(NAME tests.text_input
-         COMMAND ${CMAKE_CURRENT_SOURCE_DIR}/with_input_method.sh $<TARGET_FILE:text_input_test>)
+         COMMAND ${PROJECT_SOURCE_DIR}/sandbox/with_input_method.sh $<TARGET_FILE:text_input_test>)
 set_tests_properties(tests.text_input PROPERTIES TIMEOUT 120)

@@ -28,7 +28,7 @@ install_packages() {
     { tail -20 $log; fail "the packages could not be installed ($log)"; }
 }
 
-# build FOLDER [CMAKE OPTION...]
+# build FOLDER [CMAKE OPTION...]: all, or the $target
 build() {
   local folder=$1 log=$1/cmake.log
   shift
@@ -41,6 +41,6 @@ build() {
       { tail -20 "$log"; fail "CMake found a problem ($log)"; }
   fi
   # The schemas are kept as they are, with imports that they do not need.
-  ninja -C "$folder" --quiet | { grep -v 'warning: Import .* is unused' || true; } ||
+  ninja -C "$folder" --quiet "${target:-all}" | { grep -v 'warning: Import .* is unused' || true; } ||
     fail "the build in $folder"
 }

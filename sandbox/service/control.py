@@ -1,7 +1,8 @@
 """What tests ask of the platform, below /sandbox:
 
   GET  /sandbox/ticket?account=ID          the record of a new ticket: 331 bytes
-  GET  /sandbox/ticket?player=ID&game=ID   the same for a game: 1,107 bytes
+  GET  /sandbox/ticket?player=ID&game=ID   the same for a game: 1,107 bytes; with &for=platform both as the
+                                           platform's own program has them, see tickets.py
   GET  /sandbox/storage?player=ID&game=ID  the number of the work that holds his saves, which is made if missing
   GET  /sandbox/sign?names=BEGIN&for=write the signature for objects, see object_store.py; seconds=
   GET  /sandbox/streams                    the sizes of the stream files, by their addresses
@@ -159,7 +160,8 @@ class Control:
     async def give_ticket(self, request):
         query = request.query
         user = int(query.get("account") or query["player"])
-        return web.Response(body=self.tickets.issue(user, int(query.get("game", 0))).record())
+        ticket = self.tickets.issue(user, int(query.get("game", 0)))
+        return web.Response(body=ticket.platform_record() if "for" in query else ticket.record())
 
     async def give_storage(self, request):
         player, game = (int(request.query[name]) for name in ("player", "game"))

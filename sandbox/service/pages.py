@@ -20,7 +20,7 @@ from methods import players
 
 
 def make_picture(width, height):
-    rows = b"".join(b"\0" + bytes(v for x in range(width) for v in (x % 256, y % 256, 128)) for y in range(height))
+    rows = b"".join(b"\0" + bytes(v for x in range(width) for v in (min(x, 255), min(y, 255), 128)) for y in range(height))
 
     def chunk(kind, data):
         return struct.pack(">I", len(data)) + kind + data + struct.pack(">I", zlib.crc32(kind + data))

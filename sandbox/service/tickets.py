@@ -4,13 +4,20 @@ A ticket's record is what a game keeps of it, byte for byte as it travels betwee
 """
 import dataclasses
 import itertools
+import pathlib
 import secrets
 import struct
+
+from service.wire import Schemas
+
+SCHEMAS = Schemas(pathlib.Path(__file__).resolve().parent.parent.parent / "schemas")
+AUTHORITY = "orva.orva_game_protocol.OrvaGameAuthorityInfo"
 
 ACCOUNT_USER, PLAYER_USER = 1, 2  # whom a ticket names: an account, or its player in a game
 
 ACCOUNT_RECORD = struct.Struct("<IQ16sxH256s5I24s")
 GAME_RECORD = struct.Struct("<QIQ2I2QQ16sxH1024s3I")
+PLATFORM_RECORD = struct.Struct("<IQ16sxI256s4I24sI")
 
 
 @dataclasses.dataclass(frozen=True)
@@ -26,6 +33,14 @@ class Ticket:
             return GAME_RECORD.pack(self.game, 1, self.user, 0, 0, self.user, self.game, self.key_id,
                                     self.key, len(self.data), self.data, 0, 0, 0)
         return ACCOUNT_RECORD.pack(0, self.user, self.key, len(self.data), self.data, 0, 0, 1, 0, 0, b"CN")
+
+    def platform_record(self):
+        """As the platform's own program has it: an `OrvaTicketInfo`, and for a game the message AUTHORITY."""
+        if self.game:
+            user = {"game_id": self.game, "orva_id": self.user}
+            return SCHEMAS.encode(AUTHORITY, {**user, "game_credential": {
+                **user, "key_id": self.key_id, "session_key": self.key, "encrypted_game_ticket": self.data}})
+        return PLATFORM_RECORD.pack(0, self.user, self.key, len(self.data), self.data, 0, 0, 0, 1, b"CN", 0)
 
 
 class TicketOffice:

@@ -1,0 +1,99 @@
+// What the examples share: a game's start, its frames, and waiting for an answer.
+#pragma once
+
+#include <chrono>
+#include <cstdio>
+#include <thread>
+
+#include "orva/load.h"
+
+constexpr pelmo::OrvaGameID kGameId = 2000123;
+
+template <typename... Args>
+void Say(const char* format, Args... args) {
+  std::printf("  ");
+  std::printf(format, args...);
+  std::printf("\n");
+  std::fflush(stdout);
+}
+
+/// What `main` returns then.
+inline int Fail(const char* what) {
+  std::fprintf(stderr, "  The game ends early: %s\n", what);
+  return 1;
+}
+
+inline bool Start(const pelmo::OrvaLibrary& orva, pelmo::OrvaGameID game_id = kGameId) {
+  pelmo::OrvaArray<pelmo::OrvaBaseString> arguments;
+  arguments.PushBack("--orva_dev_mode");  // until the program is signed
+  return orva && orva.Initialize(game_id, arguments);
+}
+
+/// Frame after frame, until `done` answers true. False when that takes longer than two minutes.
+template <class Done>
+bool PlayUntil(const pelmo::OrvaLibrary& orva, const Done& done) {
+  const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(2);
+  while (!done()) {
+    if (std::chrono::steady_clock::now() > end) return false;
+    orva.FireEvents();  // and then the game moves and draws
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  return true;
+}
+
+/// Who plays. The platform says it soon after the first frame; 0 when it does not.
+inline pelmo::OrvaID AwaitPlayer(const pelmo::OrvaLibrary& orva) {
+  pelmo::OrvaID player = 0;
+  PlayUntil(orva, [&] {
+    return orva.PlatformFactory()->LoginHelper()->GetLoggedUserID(&player) == pelmo::kSuccess;
+  });
+  return player;
+}
+
+/// Waits for the event that answers an operation:
+///
+///   Answer<pelmo::OrvaLoginResult> sign_in(orva);
+///   if (sign_in.To(login->AsyncPelmoLogin(0, "")) == nullptr) return Fail("nobody signs in");
+///
+/// A game that asks several questions of a kind at a time tells their answers apart by `user_data`.
+template <class Event>
+class Answer final : public pelmo::IOrvaEvent {
+ public:
+  explicit Answer(const pelmo::OrvaLibrary& orva) : orva_(orva) {
+    orva_.RegisterEvent(event_.GetEventId(), this);
+  }
+  ~Answer() { orva_.UnregisterEvent(event_.GetEventId(), this); }
+  Answer(const Answer&) = delete;
+  Answer& operator=(const Answer&) = delete;
+
+  /// `asked` is what the operation has returned. Null when it failed.
+  template <class EachFrame>
+  const Event* To(pelmo::OrvaResult asked, const EachFrame& each_frame) {
+    const Event* answer = asked == pelmo::kSuccess ? Next(each_frame) : nullptr;
+    return answer != nullptr && answer->result == pelmo::kSuccess ? answer : nullptr;
+  }
+  const Event* To(pelmo::OrvaResult asked) {
+    return To(asked, [] {});
+  }
+
+  /// The next event, whatever its result. Null when none comes.
+  template <class EachFrame>
+  const Event* Next(const EachFrame& each_frame) {
+    has_come_ = false;
+    const bool in_time = PlayUntil(orva_, [&] {
+      each_frame();
+      return has_come_;
+    });
+    return in_time ? &event_ : nullptr;
+  }
+
+ private:
+  void OnOrvaEvent(std::uint32_t, pelmo::EventBase* event) override {
+    event_ = *static_cast<Event*>(event);  // it lives only as long as this function runs
+    has_come_ = true;
+  }
+
+  const pelmo::OrvaLibrary& orva_;
+  Event event_;
+  bool has_come_ = false;
+};
