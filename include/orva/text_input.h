@@ -52,7 +52,7 @@ struct OrvaWindowPosition {
 };
 
 struct OrvaImeWindowOption {
-  OrvaWindowPosition position;
+  OrvaWindowPosition position;       // without effect: see `SetCandidateListWindowPosition`
   bool show_orva_ime_window = true;  // false: the game shows the candidates itself
 };
 
