@@ -127,6 +127,8 @@ class Game(threading.Thread):
         elif command in replies:
             for _ in range(2 if self.options.twice else 1):
                 self.send(cmd=command, seq_id=number, **replies[command])
+            if command == 3:
+                self.send(cmd=5, game_id=request["game_id"])  # it runs
 
     def log_in(self, address, number):
         """Follows the address as its own player, and tells where that leads."""

@@ -122,7 +122,13 @@ class Platform final : public IOrvaPlatformSideListener, public IOrvaEvent, publ
     }
   }
 
-  void OnOrvaEvent(uint32_t, EventBase* event) override {
+  void OnOrvaEvent(uint32_t event_id, EventBase* event) override {
+    if (event_id == kOrvaUsersInfoData) {
+      for (const auto& player : static_cast<OrvaUsersInfoData*>(event)->user_info_list) {
+        std::cout << player.orva_id << " is " << player.nick_name.text() << std::endl;
+      }
+      return;
+    }
     const auto& task = static_cast<const OrvaCsProtocolQueryTask&>(*event);
     std::cout << "call " << task.method.text() << std::endl;
     TransferRequest request{.url = servers.Url("/api/api_orva/rpc/orva.") + task.method.text(),
@@ -153,6 +159,11 @@ int RunPlatform(uint32_t game_process, OrvaID player) {
   CallbackMgr::Instance().AddCallResult(
       kOrvaQueryOrvaIDResult, &platform,
       QueryProtocolMgr::Instance().AsyncQueryOrvaID(account, kGame));
+  OrvaRegisterEvent(kOrvaUsersInfoData, &platform);
+  OrvaArray<OrvaID> shown;
+  shown.PushBack(12);
+  side.SetDisplayID(player, shown[0]);
+  QueryProtocolMgr::Instance().AsyncGetPlayersInfo(kGame, player, account, false, shown, "");
 
   OrvaGameInitializeInfo info = InitializeInfo(player);
   *info.mutable_game_authority_info() = Ticket(player);
@@ -306,6 +317,7 @@ TEST_F(GamePipes, BringCallsToTheServersWhereNoOtherWayLeads) {
   EXPECT_TRUE(platform_->Heard("call OrvaIDServer.GetHvbid"));
   EXPECT_TRUE(PumpUntil([] { return platform_->Heard("player 700001"); }))
       << "the platform's own call, with the account's ticket";
+  EXPECT_TRUE(PumpUntil([] { return platform_->Heard("12 is Ada"); }));
 }
 
 TEST_F(GamePipes, BringMessagesAboutModsToThePlatformsProgram) {

@@ -231,7 +231,9 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
     EXPECT_EQ(events.Next(kOrvaLoginResult), "1010001 700001 alone; ");
   }
 
-  // What is under way when another player comes is his.
+  // One that hangs is as good as none. What is under way when another player comes is his.
+  const Program hanging("'" ORVA_SANDBOX "/client.py' --until-input-ends --no-answers");
+  ASSERT_TRUE(FireUntil([&] { return hanging.Heard("request"); }));
   SandboxSite(web).SetFaults(R"([{"do": "delay", "seconds": 60, "times": 1, "path": "upticket"}])");
   EXPECT_EQ(OrvaPlatformFactory()->PlatformUtils()->AsyncSetupBrowserCookies("late"), kSuccess);
   {

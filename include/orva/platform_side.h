@@ -114,6 +114,10 @@ class OrvaPlatformSide {
   /// send it. `kFailure` when nobody is there to show it.
   virtual OrvaResult SendToOverlay(const OrvaBaseString& package) = 0;
 
+  /// The player is shown to others under `display_id`. `AsyncGetPlayersInfo`
+  /// ("orva/query_protocol_mgr.h") takes either identifier, and answers with the one it was given.
+  virtual OrvaResult SetDisplayID(OrvaID orva_id, OrvaID display_id) = 0;
+
  protected:
   ~OrvaPlatformSide() = default;
 };

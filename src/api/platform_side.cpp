@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "account/id_switch.h"
 #include "account/player.h"
 #include "api/download_link.h"
 #include "api/overlay_link.h"
@@ -136,6 +137,16 @@ class PlatformSide final : public OrvaPlatformSide,
                        "[OrvaPlatformSide]SendToOverlay, input param is invalid");
     }
     return IsPlatform() && OverlayLink::Instance().Send(message) ? kSuccess : kFailure;
+  }
+
+  OrvaResult SetDisplayID(OrvaID orva_id, OrvaID display_id) override {
+    if (orva_id == 0 || display_id == 0) {
+      return ORVA_FAIL(kErrorInvalidParam,
+                       "[OrvaPlatformSide]SetDisplayID, input param is invalid");
+    }
+    if (!IsPlatform()) return kFailure;
+    OrvaIDSwitch::Instance().AddPair(orva_id, display_id);
+    return kSuccess;
   }
 
   bool TellListener(OrvaGameID game_id, uint32_t process, const GameMessage& package) {

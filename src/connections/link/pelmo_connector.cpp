@@ -15,7 +15,7 @@ namespace pelmo {
 namespace {
 
 constexpr std::chrono::milliseconds kClientMayTake{3000};  // to connect
-// A client that hangs must not hold up the game. What it was told still reaches it later.
+// A client that hangs still hears later what it was told.
 constexpr std::chrono::milliseconds kAnnouncementMayTake{500};
 constexpr uint32_t kClientStartedMessage = 0x401;
 constexpr const char* kWindowClass = "static";
@@ -87,9 +87,13 @@ bool PelmoConnector::BeginLink(bool anew) {
     // The pipe waits for its client before the client hears of it.
     if (!StartPipe()) return false;
   }
-  client->Send({.number = platform::kCopyDataMessage, .data = ByteView(*announcement)},
-               kAnnouncementMayTake, LibraryStop());
-  ORVA_LOG(kTrace, "[PelmoConnector]ConnectToPelmo send request");
+  // The client answers when it has time.
+  PostAsyncTask([client = std::move(*client), text = std::move(*announcement)]() mutable {
+    const WaitsForOthers mark;
+    client.Send({.number = platform::kCopyDataMessage, .data = ByteView(text)},
+                kAnnouncementMayTake, LibraryStop());
+    ORVA_LOG(kTrace, "[PelmoConnector]ConnectToPelmo send request");
+  });
   return true;
 }
 

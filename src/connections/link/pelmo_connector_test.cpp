@@ -135,8 +135,8 @@ TEST_F(ConnectorTest, GivesUpOnAClientThatNeverComes) {
   Connector().SetGame(2000123, true);
   ASSERT_TRUE(PumpUntil([&] { return client.Heard("ready"); }));
   Ask();
-  EXPECT_TRUE(client.Heard("announced"));
   EXPECT_TRUE(Answered("3 ")) << answers_ << receiver_->events;
+  EXPECT_TRUE(client.Heard("announced"));
 }
 
 TEST_F(ConnectorTest, HidesUnsignedGamesUnlessInDevelopment) {

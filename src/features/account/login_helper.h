@@ -70,6 +70,8 @@ class OrvaLoginHelperImpl final : public IOrvaLoginHelper,
 
   // quick_login.cpp
   void AsyncQuickLogin(bool asks_player, const Chain& run, const Usid& usid);
+  void AskClient(PlatformSDKProtocol question, uint32_t patience, const Chain& chain,
+                 PelmoConnector::ReplyCallback on_reply);
   void AsyncQueryUserInfoFromPelmo(const Chain& chain);
   void AsyncShowQuickLoginWindow(const Chain& chain);
   void AsyncSendLoginLocationUrlToPelmo(const Chain& chain,
@@ -82,6 +84,7 @@ class OrvaLoginHelperImpl final : public IOrvaLoginHelper,
   std::atomic<bool> is_busy_ = false;  // with a sign-in or a switch
   FindPlatformGame find_platform_game_ = [] { return OrvaGameID{0}; };
   Guarded<PelmoUser> pelmo_user_;
+  std::atomic<bool> client_hangs_ = false;  // it has left a question unanswered
   std::mutex client_info_lock_;
   std::condition_variable_any client_info_came_;
   bool has_client_info_ = false;

@@ -66,8 +66,8 @@ void OrvaLoginHelperImpl::CheckCouldQuickLogin(const Chain& run,
     run->Resolve();
   };
   if (PelmoConnector::Instance().IsConnected()) {
-    ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]could quick login");
-    return answer(true);
+    ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]could{} quick login", client_hangs_ ? " not" : "");
+    return answer(!client_hangs_);
   }
   connection_waiter_.Set(answer);  // notices come on this thread, so none is missed
   if (PelmoConnector::Instance().ConnectToPelmo()) return;

@@ -6,9 +6,14 @@
 #include "base/redact.h"
 #include "core/common_info.h"
 #include "core/settings.h"
+#include "tasks/timer.h"
 
 namespace pelmo {
 namespace {
+
+// In milliseconds.
+constexpr uint32_t kClientMayThink = 5000;    // about who its player is
+constexpr uint32_t kClientMayFollow = 30000;  // an address of the login site
 
 /// All but ASCII letters, digits and "-_.~".
 std::string UrlEncode(const std::string& text) {
@@ -62,8 +67,27 @@ void OrvaLoginHelperImpl::AsyncQuickLogin(bool asks_player, const Chain& run, co
   });
   chain->Fail([=] {
     ORVA_LOG(kError, "[OrvaLoginHelperImpl]AsyncQuickLogin failed");
-    run->Reject();
+    if (!asks_player || !self->client_hangs_) return run->Reject();
+    Async_task_mgr::Instance().PostMainThreadTask([=] { self->AsyncShowLoginWindow(run, usid); });
   });
+}
+
+/// A client that hangs fails the chain. When it answers after all, that counts for the next one.
+void OrvaLoginHelperImpl::AskClient(PlatformSDKProtocol question, uint32_t patience,
+                                    const Chain& chain, PelmoConnector::ReplyCallback on_reply) {
+  const auto self = shared_from_this();
+  const auto limit = std::make_shared<base_timer>();
+  limit->Start(patience, 1, [=, cmd = question.cmd] {
+    ORVA_LOG(kError, "[OrvaLoginHelperImpl]the client does not answer cmd {}", cmd);
+    self->client_hangs_ = true;
+    chain->Reject();
+  });
+  PelmoConnector::Instance().SendData(question,
+                                      [=](PelmoConnectorResult result, const PelmoMessage& reply) {
+                                        limit->Stop();
+                                        self->client_hangs_ = false;
+                                        on_reply(result, reply);
+                                      });
 }
 
 void OrvaLoginHelperImpl::AsyncQueryUserInfoFromPelmo(const Chain& chain) {
@@ -74,9 +98,8 @@ void OrvaLoginHelperImpl::AsyncQueryUserInfoFromPelmo(const Chain& chain) {
   }
   PlatformSDKProtocol question{
       .cmd = kQueryUserCommand, .game_id = CurrentGame(), .need_query_orva_id = false};
-  PelmoConnector::Instance().SendData(question, [self = shared_from_this(), chain](
-                                                    PelmoConnectorResult result,
-                                                    const PelmoMessage& reply) {
+  const auto on_reply = [self = shared_from_this(), chain](PelmoConnectorResult result,
+                                                           const PelmoMessage& reply) {
     if (result != kConnectorOk || !reply) {
       ORVA_LOG(kError, "[OrvaLoginHelperImpl]AsyncQueryUserInfoFromPelmo request failed {}",
                static_cast<int>(result));
@@ -99,7 +122,8 @@ void OrvaLoginHelperImpl::AsyncQueryUserInfoFromPelmo(const Chain& chain) {
     }
     self->pelmo_user_.Set(user);
     chain->Resolve();
-  });
+  };
+  AskClient(question, kClientMayThink, chain, on_reply);
 }
 
 void OrvaLoginHelperImpl::AsyncShowQuickLoginWindow(const Chain& chain) {
@@ -123,8 +147,7 @@ void OrvaLoginHelperImpl::AsyncSendLoginLocationUrlToPelmo(
   ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]AsyncSendLoginLocationUrlToPelmo");
   PlatformSDKProtocol question{
       .cmd = kLoginCommand, .game_id = CurrentGame(), .login_url = data->login_location};
-  PelmoConnector::Instance().SendData(question, [=](PelmoConnectorResult result,
-                                                    const PelmoMessage& reply) {
+  const auto on_reply = [=](PelmoConnectorResult result, const PelmoMessage& reply) {
     if (result != kConnectorOk || !reply) {
       ORVA_LOG(kError, "[OrvaLoginHelperImpl]AsyncSendLoginLocationUrlToPelmo failed {}",
                static_cast<int>(result));
@@ -136,7 +159,8 @@ void OrvaLoginHelperImpl::AsyncSendLoginLocationUrlToPelmo(
       return chain->Reject();
     }
     ReadLoginLocation(reply->login_location_url, data.get()) ? chain->Resolve() : chain->Reject();
-  });
+  };
+  AskClient(question, kClientMayFollow, chain, on_reply);
 }
 
 }  // namespace pelmo

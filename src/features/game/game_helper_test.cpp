@@ -204,6 +204,7 @@ TEST_F(GameHelperTest, HasTheClientStartGames) {
   EXPECT_TRUE(client.Heard(R"("game_id": "2000124", "orva_id": "700001")"));
   EXPECT_FALSE(client.Heard(R"("game_id": "7")"));
   EXPECT_FALSE(client.Heard("is_pending_launch_game"));
+  EXPECT_EQ(Told(), "0 launched 2000124\n");
 }
 
 TEST_F(GameHelperTest, StartsTheClientWhereNoneRuns) {

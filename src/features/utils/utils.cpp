@@ -9,7 +9,6 @@
 #include "core/sdk_global.h"
 #include "core/unnamed_results.h"
 #include "http/http_text.h"
-#include "link/named_pipe_mgr.h"
 #include "platform/clock.h"
 #include "service/server_time.h"
 #include "utils/image_loader.h"
@@ -151,12 +150,6 @@ void OrvaUtilsImpl::OutputWarningMessage(uint32_t level, const char* message) {
   }
   ORVA_LOG(kTrace, "[OrvaUtils]OutputWarningMessage, level = [{}], msg = [{}]", level, message);
   if (HasWarningMessageCallback()) warning_callback_.load()(level, message);
-}
-
-uint32_t OrvaUtilsImpl::GetNamedPipeID() const {
-  const uint32_t pipe_id = NamedPipeMgr::Instance().GetOwnPipeId();
-  ORVA_LOG(kTrace, "[OrvaUtils]GetNamedPipeID, pipe_id_ = [{}]", pipe_id);
-  return pipe_id;
 }
 
 }  // namespace pelmo

@@ -32,9 +32,6 @@ class OrvaUtilsImpl final : public OrvaUtils {
   OrvaResult SetWarningMessageCallback(OrvaWarningCallback callback) override;
   OrvaResult GetCountryCodeOfCurrentLoggedInIP(OrvaBaseString* country_code) override;
 
-  /// The pipe that joins a game and the platform.
-  std::uint32_t GetNamedPipeID() const;
-
   /// Tells the game's warning callback, when it has one.
   void OutputWarningMessage(std::uint32_t level, const char* message);
   bool HasWarningMessageCallback() const { return warning_available_ && warning_callback_; }

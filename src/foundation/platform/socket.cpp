@@ -10,12 +10,10 @@
 #include <cstddef>
 #include <cstring>
 #include <optional>
-#include <sstream>
 #include <vector>
 
 #include "platform/clock.h"
 #include "platform/error.h"
-#include "platform/file.h"
 #include "platform/process.h"
 
 namespace pelmo::platform {
@@ -113,19 +111,6 @@ ssize_t Receive(int socket, std::span<std::byte> buffer, int flags) {
     if (errno == ECONNRESET && !std::exchange(was_reset, true)) continue;
     if (errno != EINTR) return size;
   }
-}
-
-std::vector<std::string> ListenersThatBeginWith(const std::string& prefix) {
-  constexpr std::string_view kListening = "00010000";
-  std::string wanted = "@" + FullName(prefix);
-  std::vector<std::string> names;
-  std::istringstream table(ReadWholeFile("/proc/net/unix").value_or(""));
-  for (std::string line; std::getline(table, line);) {
-    size_t at = line.find(wanted);
-    if (at == line.npos || line[at - 1] != ' ' || line.find(kListening) > at) continue;
-    names.push_back(line.substr(at + wanted.size()));
-  }
-  return names;
 }
 
 uint32_t PeerProcess(const Descriptor& socket) {

@@ -12,7 +12,6 @@
 #include <string>
 #include <string_view>
 #include <utility>
-#include <vector>
 
 namespace pelmo::platform {
 
@@ -48,9 +47,6 @@ std::optional<Descriptor> Accept(const Descriptor& listener);
 /// One message: its whole size, also when the buffer holds less; 0 at the end; -1 (`errno`). Does
 /// not wait.
 ssize_t Receive(int socket, std::span<std::byte> buffer, int flags = 0);
-
-/// Names of listening sockets of this user and scope that begin with `prefix`, without it.
-std::vector<std::string> ListenersThatBeginWith(const std::string& prefix);
 
 uint32_t PeerProcess(const Descriptor& socket);
 

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstring>
 #include <mutex>
+#include <vector>
 
 #include "platform/arrivals.h"
 #include "platform/clock.h"
@@ -162,13 +163,6 @@ std::optional<WindowPeer> WindowPeer::Find(std::string_view window_class, std::s
   Descriptor socket = Connect(SocketName(window_class, title));
   if (!socket) return std::nullopt;
   return WindowPeer(socket.Release());
-}
-
-std::vector<std::string> WindowPeer::TitlesThatBeginWith(std::string_view window_class,
-                                                         std::string_view prefix) {
-  std::vector<std::string> titles = ListenersThatBeginWith(SocketName(window_class, prefix));
-  for (std::string& title : titles) title.insert(0, prefix);
-  return titles;
 }
 
 WindowPeer::WindowPeer(WindowPeer&& other) noexcept

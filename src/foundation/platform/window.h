@@ -16,7 +16,6 @@
 #include <stop_token>
 #include <string>
 #include <string_view>
-#include <vector>
 
 namespace pelmo::platform {
 
@@ -59,9 +58,6 @@ void DispatchWindowMessages();
 class WindowPeer {
  public:
   static std::optional<WindowPeer> Find(std::string_view window_class, std::string_view title);
-  /// Titles of the windows of that class that begin with `prefix`.
-  static std::vector<std::string> TitlesThatBeginWith(std::string_view window_class,
-                                                      std::string_view prefix);
 
   WindowPeer(WindowPeer&& other) noexcept;
   WindowPeer& operator=(WindowPeer&& other) noexcept;

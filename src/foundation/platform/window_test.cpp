@@ -1,6 +1,7 @@
 #include "platform/window.h"
 
 #include <thread>
+#include <vector>
 
 #include "platform/error.h"
 #include "platform/process.h"
@@ -48,10 +49,6 @@ TEST_F(WindowTest, AnswersOtherProcesses) {
 
 TEST_F(WindowTest, AreFoundWhileTheyLive) {
   auto other = MakeWindow(kTitle + "b");
-  auto titles = WindowPeer::TitlesThatBeginWith("static", kTitle);
-  std::sort(titles.begin(), titles.end());
-  EXPECT_EQ(titles, (std::vector{kTitle + "a", kTitle + "b"}));
-
   // Many may look before the window's thread comes to answer.
   std::vector<std::optional<WindowPeer>> peers(20);
   for (auto& peer : peers) peer = WindowPeer::Find("static", kTitle + "b");
