@@ -44,22 +44,25 @@ std::string JoinLogPath(std::string_view folder, std::string_view file_name) {
 
 TextFileSink::TextFileSink(std::string_view folder, std::string_view file_name, bool encrypt,
                            const LogServiceKeys& service_keys)
-    : encrypt_(encrypt), service_keys_(service_keys) {
-  if (Open(JoinLogPath(folder, file_name))) return;
-  if (platform::PathExists(path_) && Open(JoinLogPath(folder, WithProcess(file_name)))) return;
-  platform::DebugOutput(fmt::format("Cannot write log file to location [{}]", path_));
-  if (Open(JoinLogPath(".", file_name))) return;
-  platform::DebugOutput(fmt::format("cannot open log file at startup [{}]", path_));
+    : crypt_({.encipher = encrypt, .compress = encrypt}, service_keys) {
+  if (!Open(JoinLogPath(folder, file_name)) &&
+      !(platform::PathExists(path_) && Open(JoinLogPath(folder, WithProcess(file_name))))) {
+    platform::DebugOutput(fmt::format("Cannot write log file to location [{}]", path_));
+    if (!Open(JoinLogPath(".", file_name))) {
+      platform::DebugOutput(fmt::format("cannot open log file at startup [{}]", path_));
+      return;
+    }
+  }
+  AddLogFileHeader();
 }
 
-void TextFileSink::Begin() {
-  crypt_.emplace(LogCryptMode{.encipher = encrypt_, .compress = encrypt_}, service_keys_);
+void TextFileSink::AddLogFileHeader() {
   const std::string text = fmt::format(
       "\xEF\xBB\xBFlog created at: {}\n"
       "LOG format: [YYYY-MM-DD_hh:mm:ss.xxxxxxx][tid][LEVEL][FILE(LINE)]FUNCTION\tmessage",
       FormatLogTime(LogTimeNow()));
-  if (!crypt_->Encrypt(text, &piece_)) return;
-  piece_.insert(0, crypt_->header_block());
+  if (!crypt_.Encrypt(text, &piece_)) return;
+  piece_.insert(0, crypt_.header_block());
   Save();
 }
 
@@ -98,15 +101,15 @@ void TextFileSink::Close() {
   if (!file_.is_open()) return;
   CatchUp();
   const std::string text = "\nlog shutdown at: " + FormatLogTime(LogTimeNow());
-  if (piece_.empty() && crypt_->Encrypt(text, &piece_, true)) {
-    piece_.append(crypt_->end_block());
+  if (piece_.empty() && crypt_.Encrypt(text, &piece_, true)) {
+    piece_.append(crypt_.end_block());
     Save();
   }
   file_.Close();
 }
 
 void TextFileSink::Add(std::string_view text) {
-  if (crypt_->Encrypt(text, &piece_)) Save();
+  if (crypt_.Encrypt(text, &piece_)) Save();
 }
 
 /// What the disk does not take waits: nobody could read what follows a gap.
@@ -119,7 +122,6 @@ bool TextFileSink::Save() {
 
 /// When the disk was full, and may have room again.
 void TextFileSink::CatchUp() {
-  if (!crypt_) Begin();
   if (!Save() || missing_lines_ == 0) return;
   Add(fmt::format("\nlog continued at: {}, lines missing: {}", FormatLogTime(LogTimeNow()),
                   std::exchange(missing_lines_, 0)));

@@ -1,7 +1,6 @@
 // The log file: one for each start of the library (docs/logs.md).
 #pragma once
 
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -28,24 +27,22 @@ class TextFileSink {
 
   /// Whole lines, each with its line break in front. They are in the file when the call returns,
   /// unless the disk is full; then the log goes on once there is room, and says how many are
-  /// missing. The first call agrees on a key, which takes some milliseconds.
+  /// missing.
   void Write(std::string_view lines);
   /// Writes the shutdown line.
   void Close();
 
  private:
   bool Open(std::string path);
-  void Begin();
+  void AddLogFileHeader();
   void Add(std::string_view text);
   bool Save();
   void CatchUp();
 
-  const bool encrypt_;
-  const LogServiceKeys service_keys_;
   std::string path_;
   platform::File file_;
-  std::optional<LogCrypt> crypt_;  // since the first call
-  std::string piece_;              // what is not in the file yet
+  LogCrypt crypt_;
+  std::string piece_;  // what is not in the file yet
   size_t missing_lines_ = 0;
 };
 

@@ -28,7 +28,6 @@ void LogWriter::Write(std::string_view line) {
 }
 
 void LogWriter::Run() {
-  CatchAll("[logger]WriterThread", [&] { sink_->Write({}); });  // the log begins
   std::string lines;
   std::unique_lock lock(lock_);
   while (true) {
