@@ -1,12 +1,15 @@
-// Pictures of a web page, from the moment when the page may draw to the game's event, beside one
-// copy of a whole picture. Two processes have to wake each other for any of them, so what its
-// pixels cost is the difference between a whole one and a small one.
+// Pictures of a web page, from the moment when the page may draw to the game's event. The yardstick
+// is another process that is asked for the same number of pixels, copies them into shared memory
+// and answers.
 #include <fmt/format.h>
+#include <sys/mman.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <cstdlib>
 #include <cstring>
 #include <thread>
+#include <vector>
 
 #include "browser/render_browser.h"
 #include "codec/encoding.h"
@@ -52,7 +55,10 @@ class Game final : public IOrvaEvent {
     }
     const int next = pictures_ + 2;
     auto wait = [&] {
-      while (pictures_ < next) CallbackMgr::Instance().PeekEvents();
+      while (pictures_ < next) {
+        CallbackMgr::Instance().PeekEvents();
+        std::this_thread::yield();  // else the page may have to wait for this processor
+      }
     };
     const double seconds = SecondsOf(wait);
     return size_ == expected_size ? seconds : 1e9;
@@ -71,18 +77,53 @@ class Game final : public IOrvaEvent {
   int64_t size_ = 0;
 };
 
-void CompareWithCopy(Game& game) {
-  std::vector<uint32_t> from(kWidth * kHeight, 1), to(from.size());
-  auto copy = [&] { std::memcpy(to.data(), from.data(), from.size() * sizeof from[0]); };
-  double whole = 1e9, part = 1e9, copied = 1e9;
-  for (int run = 0; run < 25; ++run) {
-    whole = std::min(whole, game.SecondsToNextPicture("all", int64_t{kWidth} * kHeight));
-    part = std::min(part, game.SecondsToNextPicture("part", 200 * 30));
-    copied = std::min(copied, SecondsOf(copy));
+/// Ends with this process.
+class Copier {
+ public:
+  Copier() {
+    constexpr size_t kPixels = size_t{kWidth} * kHeight;
+    void* const shared = mmap(nullptr, kPixels * sizeof(uint32_t), PROT_READ | PROT_WRITE,
+                              MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (shared == MAP_FAILED || socketpair(AF_UNIX, SOCK_SEQPACKET, 0, ends_) != 0) std::abort();
+    if (fork() != 0) {
+      close(ends_[1]);
+      return;
+    }
+    close(ends_[0]);
+    const std::vector<uint32_t> picture(kPixels, 1);
+    for (size_t count; recv(ends_[1], &count, sizeof count, 0) > 0;) {
+      std::memcpy(shared, picture.data(), count * sizeof(uint32_t));
+      send(ends_[1], &count, sizeof count, 0);
+    }
+    _exit(0);
   }
-  PrintResult("all has changed", Unit::kMilliseconds, 1, whole, copied);
-  PrintResult("200 x 30 have changed", Unit::kMilliseconds, 1, part, copied);
-  PrintResult("what the pixels cost", Unit::kMilliseconds, 1, whole - part, copied);
+
+  double SecondsFor(size_t count) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(150));  // as the page has waited
+    auto ask = [&] {
+      send(ends_[0], &count, sizeof count, 0);
+      recv(ends_[0], &count, sizeof count, 0);
+    };
+    return SecondsOf(ask);
+  }
+
+ private:
+  int ends_[2];
+};
+
+void ComparePictures(Game& game, Copier& copier) {
+  constexpr int64_t kAll = int64_t{kWidth} * kHeight, kPart = 200 * 30;
+  double all = 1e9, part = 1e9, bare_all = 1e9, bare_part = 1e9;
+  for (int run = 0; run < 25; ++run) {
+    all = std::min(all, game.SecondsToNextPicture("all", kAll));
+    part = std::min(part, game.SecondsToNextPicture("part", kPart));
+    bare_all = std::min(bare_all, copier.SecondsFor(kAll));
+    bare_part = std::min(bare_part, copier.SecondsFor(kPart));
+  }
+  PrintResult("all has changed", Unit::kMilliseconds, 1, all, bare_all);
+  PrintResult("200 x 30 have changed", Unit::kMilliseconds, 1, part, bare_part);
+  PrintResult("what the other pixels cost", Unit::kMilliseconds, 1, all - part,
+              bare_all - bare_part);
 }
 
 }  // namespace
@@ -92,6 +133,7 @@ int main(int, char** argv) {
     execlp("xvfb-run", "xvfb-run", "-a", argv[0], nullptr);
     return 1;
   }
+  Copier copier;  // before there are threads
   const LoopbackServer server(
       {{"/page", fmt::format("HTTP/1.1 200 OK\r\nContent-Type: text/html\r\nContent-Length: "
                              "{}\r\n\r\n{}",
@@ -100,6 +142,6 @@ int main(int, char** argv) {
   std::this_thread::sleep_for(std::chrono::seconds(2));  // until it has come
   CallbackMgr::Instance().PeekEvents();
 
-  PrintHead("web pages, 1920 x 1080", "copy of all");
-  CompareWithCopy(game);
+  PrintHead("web pages, 1920 x 1080", "bare copy");
+  ComparePictures(game, copier);
 }

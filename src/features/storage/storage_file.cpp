@@ -1,6 +1,7 @@
 #include "storage/storage_file.h"
 
 #include <algorithm>
+#include <chrono>
 #include <new>
 #include <utility>
 #include <vector>
@@ -20,6 +21,14 @@ using platform::Disposition;
 using platform::File;
 using platform::LastError;
 using platform::Share;
+
+namespace {
+
+// Pieces that follow each other as fast as that are one write, which looks for its mark once. What
+// an upload does to it meanwhile is seen by the next one, or when the file closes.
+constexpr std::chrono::milliseconds kMarkHolds{1};
+
+}  // namespace
 
 OrvaStorageFile::Pimpl::Pimpl(std::shared_ptr<StorageFolder> folder, const std::string& name)
     : folder_(std::move(folder)), name_(name), path_(folder_->GetFileFullPath(name)) {}
@@ -117,9 +126,11 @@ uint32_t OrvaStorageFile::Pimpl::Write(const void* buffer, uint32_t size, OrvaRe
 /// The mark comes first: a save that is marked without need is only sent once more.
 bool OrvaStorageFile::Pimpl::WriteBytes(std::span<const std::byte> bytes) {
   write_time_ = std::to_string(GetServerTime());
-  if (!MarkModified()) return false;
+  const bool is_marked = std::chrono::steady_clock::now() - marked_ < kMarkHolds;
+  if (!is_marked && !MarkModified()) return false;
   const auto size = file_.Position() > 0 ? file_.NamedSize() : std::nullopt;
-  return size && file_.Position() >= *size ? Append(bytes) : Replace(bytes);
+  if (size && file_.Position() >= *size) return Append(bytes);
+  return MarkModified() && Replace(bytes);
 }
 
 bool OrvaStorageFile::Pimpl::Append(std::span<const std::byte> bytes) {
@@ -161,9 +172,11 @@ bool OrvaStorageFile::Pimpl::CopyStart(File* target) {
 
 /// An upload may have taken the mark away since the last write.
 bool OrvaStorageFile::Pimpl::MarkModified() {
+  const auto now = std::chrono::steady_clock::now();
   if (const auto known = stored_time_.empty() ? nullptr : folder_->Read()) {
     const auto found = known->find(name_);
     if (found != known->end() && found->second.Modify == "1" && !found->second.is_removed()) {
+      marked_ = now;
       return true;
     }
   }
@@ -176,6 +189,7 @@ bool OrvaStorageFile::Pimpl::MarkModified() {
   };
   if (!folder_->Change(mark)) return false;
   stored_time_ = write_time_;
+  marked_ = now;
   return true;
 }
 

@@ -6,6 +6,7 @@
 // into the file itself.
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <deque>
@@ -109,8 +110,9 @@ class OrvaStorageFile::Pimpl : public std::enable_shared_from_this<Pimpl> {
   platform::File file_;
   bool reads_as_empty_ = false;  // an old save, until the first write replaces it
   bool has_appended_ = false;
-  std::string write_time_;   // empty before the first write
-  std::string stored_time_;  // what the description says
+  std::string write_time_;                        // empty before the first write
+  std::string stored_time_;                       // what the description says
+  std::chrono::steady_clock::time_point marked_;  // when the save last had its mark
 };
 
 }  // namespace pelmo
