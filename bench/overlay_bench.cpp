@@ -1,5 +1,7 @@
 // What games ask the overlay for, from the request to the overlay's end of the channel, against
-// packages of the same size that are there already.
+// packages of the same size that a program clears, fills with one text and sends.
+#include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <string>
 #include <vector>
@@ -61,7 +63,7 @@ int main() {
       bare_end.initialize("10.0.0.2", "10.0.0.1", key + 1) != 0) {
     return 1;
   }
-  const std::string package(kOverlayPackageSize, 'x');
+  const std::string text(400, 'x');
 
   PrintHead("requests for the overlay", "bare bus");
   for (const auto& [name, request] : {std::pair("a page", Page()), {"candidates", Candidates()}}) {
@@ -76,6 +78,8 @@ int main() {
         },
         [&] {
           for (int i = 0; i < kCount; ++i) {
+            std::array<char, kOverlayPackageSize> package = {};
+            std::ranges::copy(text, package.begin() + 40);
             if (bare.send(package.data(), package.size()) != 0) std::abort();
             Receive(bare_end);
           }
