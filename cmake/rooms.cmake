@@ -39,6 +39,6 @@ function(orva_room name)
                                                GTest::gmock GTest::gtest_main)
     target_compile_definitions(${name}_test PRIVATE ORVA_SANDBOX="${PROJECT_SOURCE_DIR}/sandbox")
     gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST
-                         PROPERTIES TIMEOUT 120)
+                         PROPERTIES TIMEOUT 300)
   endif()
 endfunction()

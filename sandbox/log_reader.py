@@ -19,6 +19,7 @@ SANDBOX_KEYS = [
 
 HEADER_SIZE, END_SIZE, RING_SIZE = 150, 12, 3_145_728
 BLOCK = 8
+PIECE = 1 << 16  # larger numbers leave the processor's cache, and take sixteen times as long
 LINE = re.compile(rb"\n\[\d{4}-\d\d-\d\d_\d\d-\d\d-\d\d\.\d{6}\]\[\d+\]\[[A-Z]+\]\[")
 TIME = slice(2, 28)
 TEXT = re.compile(  # a character may begin before the block or end behind it
@@ -51,11 +52,14 @@ class Header:
             self.tea_key = struct.unpack("<4I", own.exchange(ec.ECDH(), peer)[:16])
 
     def decipher(self, data):
-        """TEA with 16 cycles. A long number holds all blocks, so that each step is done for all of
-        them at a time: 64 bits for each word, of which the lower half counts."""
         if not self.enciphered:
             return data
         data = data[:len(data) // BLOCK * BLOCK]
+        return b"".join(self.decipher_piece(data[at:at + PIECE]) for at in range(0, len(data), PIECE))
+
+    def decipher_piece(self, data):
+        """TEA with 16 cycles. A long number holds all blocks, so that each step is done for all of
+        them at a time: 64 bits for each word, of which the lower half counts."""
         ones = int.from_bytes(b"\1\0\0\0\0\0\0\0" * (len(data) // BLOCK), "little")
         low = ones * 0xFFFFFFFF
 

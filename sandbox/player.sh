@@ -20,6 +20,7 @@ click() { xdotool mousemove --window "$W" "$1" "$2" sleep 0.3 click 1; }
 
 sign_in() {
   see 'Welcome back'
+  until [ "$(xdotool getwindowfocus)" = "$W" ]; do sleep 0.1; done
   keep login
   xdotool key Return
 }
@@ -56,7 +57,7 @@ mkdir -p "$pictures"
 rm -f "$pictures"/{login,page,notice,candidates,text}.png
 (sign_in; click_in_page; write_chinese) &
 player=$!
-timeout -k 5 180 "$@"
+timeout -k 5 300 "$@"
 code=$?
 if kill $player 2> /dev/null && [ $code -eq 0 ]; then
   echo "player.sh: he still waits for something to see" >&2

@@ -6,7 +6,7 @@ HOME=$(mktemp -d)
 export HOME XDG_RUNTIME_DIR=$HOME NO_AT_BRIDGE=1
 unset XDG_CONFIG_HOME XDG_CACHE_HOME XDG_DATA_HOME IBUS_ADDRESS
 trap 'rm -rf "$HOME"' EXIT
-xvfb-run -a -s "-screen 0 1280x800x24" dbus-run-session -- bash -c '
+"$(dirname "$0")/on_screen.sh" dbus-run-session -- bash -c '
   ibus-daemon --panel disable > "$HOME/ibus.log" 2>&1 8>&- 9>&- &
   "$@" >&8 2>&9 8>&- 9>&-
   code=$?

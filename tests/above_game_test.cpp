@@ -11,7 +11,6 @@
 #include <xcb/xcb.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cstdlib>
 #include <iostream>
 #include <sstream>
@@ -21,6 +20,7 @@
 #include "link/named_pipe_mgr.h"
 #include "orva/platform.h"
 #include "orva/platform_side.h"
+#include "person.h"
 #include "platform_program.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 #include "service/sandbox_testing.h"
@@ -32,7 +32,7 @@ using namespace ::orva::orva_game_protocol;
 
 constexpr uint64_t kGame = 2000123, kOtherGame = 2000124, kPlayer = 700001, kAccount = 900001;
 
-std::string program, pictures;
+std::string program;
 std::string Folder() { return program.substr(0, program.rfind('/')); }
 SandboxSite servers;
 
@@ -185,33 +185,15 @@ class GameWindow {
   const xcb_window_t window_ = xcb_generate_id(connection_);
 };
 
-/// Lets a person act as soon as there is a window of that title, `$W` in his action.
-bool Act(const std::string& title, const std::string& action, const std::string& picture = "") {
-  const std::string keep =
-      pictures.empty() || picture.empty()
-          ? ""
-          : fmt::format("import -window root '{}/{}.png'; ", pictures, picture);
-  const std::string command = fmt::format(
-      "for i in $(seq 300); do W=$(xdotool search --onlyvisible --name '^{}$' 2>/dev/null | tail "
-      "-1); if [ \"$W\" ]; then sleep 0.5; {}{}; exit; fi; sleep 0.1; done; exit 1",
-      title, keep, action);
-  std::atomic<int> status = -1;
-  std::thread person([&] { status = std::system(command.c_str()); });
-  PumpUntil([&] { return status >= 0; }, OrvaFireEvents);
-  person.join();
-  return status == 0;
+/// Lets a person do that, once all is drawn.
+bool Act(const std::string& title, const std::string& command, const std::string& picture = "") {
+  const Person person(title, "sleep 0.3; " + (picture.empty() ? "" : Picture(picture)) + command);
+  return PumpUntil([&] { return person.is_done(); }, OrvaFireEvents);
 }
 
 /// At a place of the window.
 std::string Click(int x, int y) {
   return fmt::format("xdotool mousemove --window $W {} {} click 1", x, y);
-}
-
-/// As soon as the window has the keyboard.
-std::string Type(const std::string& keys) {
-  return "for i in $(seq 300); do [ \"$(xdotool getwindowfocus)\" = \"$W\" ] && break; sleep 0.1; "
-         "done; xdotool " +
-         keys;
 }
 
 size_t CountSeen(const std::string& title) {
@@ -317,19 +299,19 @@ constexpr const char* kInvite = "key Tab Return";
 TEST_F(AboveGame, PagesOpenWithThePlayerSignedInAndCallTheGame) {
   OpenPage(1, "/web/friends.html");
   EXPECT_EQ(Created(), kSuccess);
-  ASSERT_TRUE(Act("Friends", Type(kInvite), "overlay-page"));
+  ASSERT_TRUE(Act("Friends", Keys(kInvite), "overlay-page"));
   EXPECT_EQ(Called(), R"(invite {"data": {"by": "900001", "friend": "Bo"}})");
 
   Order(fmt::format("game {} {} {}", kGame, platform::CurrentProcessId(), kAccount + 1));
   Navigate(1, servers.Url("/web/friends.html?again"));
   EXPECT_EQ(Navigated(), kSuccess);
-  ASSERT_TRUE(Act("Friends", Type(kInvite)));
+  ASSERT_TRUE(Act("Friends", Keys(kInvite)));
   EXPECT_EQ(Called(), R"(invite {"data": {"by": "900002", "friend": "Bo"}})");
   Navigate(1, "http://127.0.0.1:1/");
   EXPECT_EQ(Navigated(), kFailure);
 
   EXPECT_FALSE(window_->HasHeardKey());
-  ASSERT_TRUE(Act("Friends", Type("key Escape")));
+  ASSERT_TRUE(Act("Friends", Keys("key Escape")));
   EXPECT_EQ(Closed(), kSuccess);
   EXPECT_TRUE(PumpUntil([] { return !IsSeen("Friends"); }, OrvaFireEvents));
   EXPECT_EQ(std::system("xdotool key g"), 0);
@@ -386,7 +368,7 @@ TEST_F(AboveGame, TextIsTypedIntoAWindowOfItsOwn) {
   const auto shown = Await(ORVA_TG_CROSS_SHOW_SOFT_KEYBOARD_RESULT);
   ASSERT_TRUE(shown);
   EXPECT_NE(shown->show_soft_keyboard_response().wnd_handler(), 0u);
-  ASSERT_TRUE(Act("Enter text", Type("type 'Rocinante'; xdotool key Return"), "overlay-text"));
+  ASSERT_TRUE(Act("Enter text", Keys("type 'Rocinante'; xdotool key Return"), "overlay-text"));
   const auto typed = Await(ORVA_TG_CROSS_SOFT_KEYBOARD_INPUT_RESULT);
   ASSERT_TRUE(typed);
   EXPECT_EQ(typed->soft_keyboard_input_result().input_text(), "Rocinante");
@@ -488,7 +470,7 @@ int main(int argc, char** argv) {
     return argv[1] == std::string("--game") ? pelmo::RunOtherGame() : pelmo::Platform().Run();
   }
   pelmo::servers = pelmo::SandboxSite(argv[1]);
-  if (argc > 2) pelmo::pictures = argv[2];
+  if (argc > 2) pictures = argv[2];
   if (!pelmo::StartLibrary(pelmo::kGame)) return 1;
   const int result = RUN_ALL_TESTS();
   OrvaFinalize();

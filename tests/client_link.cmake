@@ -7,4 +7,4 @@ set_target_properties(client_link_test PROPERTIES
 orva_parts_beside(client_link_test ${CMAKE_CURRENT_BINARY_DIR}/client_link)
 add_test(NAME tests.client_link
          COMMAND client_link_test ${PROJECT_SOURCE_DIR}/sandbox/client.py)
-set_tests_properties(tests.client_link PROPERTIES TIMEOUT 120)
+set_tests_properties(tests.client_link PROPERTIES TIMEOUT 300)

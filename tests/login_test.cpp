@@ -3,48 +3,24 @@
 //   login_test WEB CA_FILE [FOLDER FOR PICTURES]
 #include <gtest/gtest.h>
 
-#include <atomic>
-#include <cstdlib>
 #include <functional>
 #include <map>
 #include <memory>
 #include <string>
-#include <thread>
 
 #include "core/common_info.h"
 #include "link/link_testing.h"
 #include "orva/platform.h"
+#include "person.h"
 #include "platform/file.h"
 #include "service/sandbox_testing.h"
 
 namespace pelmo {
 namespace {
 
-std::string web, ca_file, pictures;
+std::string web, ca_file;
 
 bool FireUntil(const std::function<bool()>& done) { return PumpUntil(done, OrvaFireEvents); }
-
-/// A person who waits for a window of that title and then does something.
-class Person {
- public:
-  Person(const std::string& title, const std::string& action)
-      : thread_([command = "for i in $(seq 300); do if xdotool search --onlyvisible --name '^" +
-                           title + "$' > /dev/null 2>&1; then sleep 0.2; " + action +
-                           "; exit; fi; sleep 0.1; done; exit 1",
-                 this] { done_ = std::system(command.c_str()) == 0; }) {}
-  ~Person() {
-    thread_.join();
-    EXPECT_TRUE(done_);
-  }
-
- private:
-  std::atomic<bool> done_ = false;
-  std::thread thread_;
-};
-
-std::string Picture(const std::string& name) {
-  return pictures.empty() ? "" : "import -window root '" + pictures + "/" + name + ".png'; ";
-}
 
 /// What came for each identifier: result, player and text of the caller.
 struct Events final : IOrvaEvent {
@@ -160,17 +136,16 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
   {
     EXPECT_EQ(Helper().AsyncPelmoLogin(0, "closed"), kSuccess);
     EXPECT_EQ(Helper().AsyncPelmoLogin(0, "second"), kFailure);
-    const Person person("Sign in to Pelmo", "xdotool key Escape");
+    const Person person("Sign in to Pelmo", Keys("key Escape"));
     EXPECT_EQ(events.Next(kOrvaLoginResult), "1010001 0 closed; ");
   }
   {
     EXPECT_EQ(Helper().AsyncPelmoLogin(0, "password"), kSuccess);
     const Person wrong("Sign in to Pelmo",
-                       "xdotool type Chlo; xdotool key Tab; xdotool type x; "
-                       "xdotool key Return");
+                       Keys("type Chlo; xdotool key Tab; xdotool type x; xdotool key Return"));
     const Person right("Try again",
-                       "xdotool key shift+Tab; xdotool key ctrl+a; sleep 0.3; xdotool type Dora; "
-                       "xdotool key Tab; xdotool type dora1; sleep 0.2; " +
+                       Keys("key shift+Tab; xdotool key ctrl+a; sleep 0.3; xdotool type Dora; "
+                            "xdotool key Tab; xdotool type dora1; sleep 0.2; ") +
                            Picture("login") + "xdotool key Return");
     EXPECT_EQ(events.Next(kOrvaLoginResult), "0 700004 password; ");
   }
@@ -199,12 +174,12 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
   {
     EXPECT_EQ(Helper().AsyncSwitchAccount("no"), kSuccess);
     EXPECT_EQ(Helper().AsyncPelmoLogin(0, "meanwhile"), kFailure);
-    const Person person("Switch account", "xdotool key Escape");
+    const Person person("Switch account", Keys("key Escape"));
     EXPECT_EQ(events.Next(kOrvaLoginSwitchResult), "1010001 700004 no; ");
   }
   {
     EXPECT_EQ(Helper().AsyncSwitchAccount("yes"), kSuccess);
-    const Person person("Switch account", Picture("switch") + "xdotool key Return");
+    const Person person("Switch account", Picture("switch") + Keys("key Return"));
     EXPECT_EQ(events.Next(kOrvaLoginSwitchResult), "0 700001 yes; ");
   }
   EXPECT_EQ(PlayerName(), "Ada");
@@ -218,14 +193,14 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
   // With the client a yes is enough.
   {
     EXPECT_EQ(Helper().AsyncPelmoLogin(0, "quick"), kSuccess);
-    const Person person("Welcome back", Picture("quick-login") + "xdotool key Return");
+    const Person person("Welcome back", Picture("quick-login") + Keys("key Return"));
     EXPECT_EQ(events.Next(kOrvaLoginResult), "0 700001 quick; ");
   }
   // And without the client a yes is worth nothing.
   {
     const std::string asked = testing::TempDir() + "orva_asked";
     EXPECT_EQ(Helper().AsyncPelmoLogin(0, "alone"), kSuccess);
-    const Person person("Welcome back", "touch " + asked + "; sleep 0.5; xdotool key Return");
+    const Person person("Welcome back", "touch " + asked + "; sleep 0.5; " + Keys("key Return"));
     EXPECT_TRUE(FireUntil([&] { return platform::DeleteFile(asked); }));
     client->Say(R"({"die": true})");
     EXPECT_EQ(events.Next(kOrvaLoginResult), "1010001 700001 alone; ");
@@ -239,8 +214,8 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
   {
     EXPECT_EQ(Helper().AsyncPelmoLogin(0, "again"), kSuccess);
     const Person person("Sign in to Pelmo",
-                        "xdotool type Dora; xdotool key Tab; xdotool type dora1; sleep 0.2; "
-                        "xdotool key Return");
+                        Keys("type Dora; xdotool key Tab; xdotool type dora1; sleep 0.2; "
+                             "xdotool key Return"));
     EXPECT_EQ(events.Next(kOrvaLoginResult), "0 700004 again; ");
   }
   EXPECT_EQ(events.Next(kOrvaPlatformSetupCookieResult), "0 700004 late; ");
@@ -255,7 +230,7 @@ int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
   pelmo::web = argv[1];
   pelmo::ca_file = argv[2];
-  if (argc > 3) pelmo::pictures = argv[3];
+  if (argc > 3) pictures = argv[3];
   pelmo::OrvaArray<pelmo::OrvaBaseString> arguments;
   arguments.PushBack("--orva_dev_mode");
   if (!OrvaInitialize(2000123, arguments)) return 1;

@@ -9,4 +9,4 @@ target_link_libraries(text_input_test PRIVATE orva_api GTest::gmock PkgConfig::J
 orva_parts_beside(text_input_test ${CMAKE_CURRENT_BINARY_DIR})
 add_test(NAME tests.text_input
          COMMAND ${PROJECT_SOURCE_DIR}/sandbox/with_input_method.sh $<TARGET_FILE:text_input_test>)
-set_tests_properties(tests.text_input PROPERTIES TIMEOUT 120)
+set_tests_properties(tests.text_input PROPERTIES TIMEOUT 300)

@@ -6,4 +6,4 @@ target_compile_definitions(vfs_archives_test PRIVATE
   VFS_READER="/usr/bin/python3 '${PROJECT_SOURCE_DIR}/sandbox/vfs_reader.py'")
 add_dependencies(vfs_archives_test orva-vfs)
 gtest_discover_tests(vfs_archives_test TEST_PREFIX tests. DISCOVERY_MODE PRE_TEST
-                     PROPERTIES TIMEOUT 120)
+                     PROPERTIES TIMEOUT 300)

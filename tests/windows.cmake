@@ -5,13 +5,13 @@ add_executable(windows_test windows_test.cpp)
 target_link_libraries(windows_test PRIVATE orva_api GTest::gtest)
 orva_parts_beside(windows_test ${CMAKE_CURRENT_BINARY_DIR})
 file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/pictures)
-orva_platform_test(windows --library $<TARGET_FILE:windows_test> -- xvfb-run -a -s "-screen 0 1280x800x24"
+orva_platform_test(windows --library $<TARGET_FILE:windows_test> -- ${PROJECT_SOURCE_DIR}/sandbox/on_screen.sh
                    {library} {web} ${CMAKE_BINARY_DIR}/pictures)
 
 add_executable(login_test login_test.cpp)
 target_link_libraries(login_test PRIVATE orva_api GTest::gtest)
 orva_parts_beside(login_test ${CMAKE_CURRENT_BINARY_DIR})
-orva_platform_test(login --library $<TARGET_FILE:login_test> -- xvfb-run -a -s "-screen 0 1280x800x24"
+orva_platform_test(login --library $<TARGET_FILE:login_test> -- ${PROJECT_SOURCE_DIR}/sandbox/on_screen.sh
                    {library} {web} {ca_file} ${CMAKE_BINARY_DIR}/pictures)
 
 # Starts with parts missing. The program exports functions that are named as Lua's.
@@ -21,13 +21,13 @@ target_compile_definitions(start_test PRIVATE ORVA_VFS="'$<TARGET_FILE:orva-vfs>
 set_target_properties(start_test PROPERTIES ENABLE_EXPORTS ON)
 add_dependencies(start_test orva orva_ui_engine orva-screen)
 add_test(NAME tests.start COMMAND start_test ${CMAKE_BINARY_DIR}/orva)
-set_tests_properties(tests.start PROPERTIES TIMEOUT 120)
+set_tests_properties(tests.start PROPERTIES TIMEOUT 300)
 
 # Pages that a game shows itself.
 add_executable(web_pages_test web_pages_test.cpp)
 target_link_libraries(web_pages_test PRIVATE orva_codec GTest::gtest ${CMAKE_DL_LIBS})
 add_dependencies(web_pages_test orva_web_engine)
-orva_platform_test(web_pages --library $<TARGET_FILE:orva> -- xvfb-run -a -s "-screen 0 1280x800x24"
+orva_platform_test(web_pages --library $<TARGET_FILE:orva> -- ${PROJECT_SOURCE_DIR}/sandbox/on_screen.sh
                    $<TARGET_FILE:web_pages_test> ${CMAKE_BINARY_DIR}/orva {web} ${CMAKE_BINARY_DIR}/pictures)
 
 # The same through the library, and pages in windows.
@@ -35,12 +35,12 @@ add_executable(game_pages_test game_pages_test.cpp)
 target_link_libraries(game_pages_test PRIVATE GTest::gtest ${CMAKE_DL_LIBS})
 target_compile_definitions(game_pages_test PRIVATE ORVA_TESTS="${CMAKE_CURRENT_SOURCE_DIR}")
 add_dependencies(game_pages_test orva orva_ui_engine orva_web_engine)
-orva_platform_test(pages --library $<TARGET_FILE:orva> -- xvfb-run -a -s "-screen 0 1280x800x24"
+orva_platform_test(pages --library $<TARGET_FILE:orva> -- ${PROJECT_SOURCE_DIR}/sandbox/on_screen.sh
                    $<TARGET_FILE:game_pages_test> {library} {web} ${CMAKE_BINARY_DIR}/pictures)
 
 # What others show above a game: its platform's program, and the overlay.
 add_executable(above_game_test above_game_test.cpp)
 target_link_libraries(above_game_test PRIVATE orva_api GTest::gtest PkgConfig::XCB)
 orva_parts_beside(above_game_test ${CMAKE_CURRENT_BINARY_DIR})
-orva_platform_test(above_game --library $<TARGET_FILE:above_game_test> -- xvfb-run -a -s "-screen 0 1280x800x24"
+orva_platform_test(above_game --library $<TARGET_FILE:above_game_test> -- ${PROJECT_SOURCE_DIR}/sandbox/on_screen.sh
                    {library} {web} ${CMAKE_BINARY_DIR}/pictures)

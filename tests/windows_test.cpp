@@ -3,16 +3,15 @@
 //   windows_test WEB [FOLDER FOR PICTURES]
 #include <gtest/gtest.h>
 
-#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <functional>
 #include <optional>
 #include <string>
-#include <thread>
 
 #include "codec/encoding.h"
 #include "orva/platform.h"
+#include "person.h"
 #include "platform/process.h"
 #include "platform/screen.h"
 #include "tasks/task_testing.h"
@@ -23,33 +22,18 @@
 namespace pelmo {
 namespace {
 
-std::string web, pictures;
+std::string web;
 
 bool FireUntil(const std::function<bool()>& done) { return PumpUntil(done, OrvaFireEvents); }
 
-/// A command that waits for a window of that title and then does something.
-std::string Once(const std::string& title, const std::string& action) {
-  return "for i in $(seq 300); do if xdotool search --onlyvisible --name '^" + title +
-         "$' > /dev/null 2>&1; then sleep 0.2; " + action + "; exit; fi; sleep 0.1; done; exit 1";
-}
-
-/// A person who does that. True when `done` is, or when there is nothing more to wait for than him.
-bool Act(const std::string& title, const std::string& action,
+/// Lets a person do that. True when `done` is, or when there is nothing more to wait for than him.
+bool Act(const std::string& title, const std::string& command,
          const std::function<bool()>& done = nullptr) {
-  const std::string command = Once(title, action);
-  std::atomic<int> status = -1;
-  std::thread person([&] { status = std::system(command.c_str()); });
-  const bool is_done = FireUntil([&] { return done ? done() : status >= 0; });
-  person.join();
-  return is_done && status == 0;
+  const Person person(title, command);
+  return FireUntil([&] { return done ? done() : person.is_done(); });
 }
 
-/// A command that keeps what is on the screen.
-std::string Picture(const std::string& name) {
-  return pictures.empty() ? "" : "import -window root '" + pictures + "/" + name + ".png'; ";
-}
-
-constexpr const char* kAda = "xdotool type Ada; xdotool key Tab; xdotool type ada1; ";
+const std::string kAda = Keys("type Ada; xdotool key Tab; xdotool type ada1; ");
 
 class LoginWindow : public testing::Test {
  protected:
@@ -66,7 +50,7 @@ class LoginWindow : public testing::Test {
 TEST_F(LoginWindow, BringsWhatThePageSays) {
   Open(web + "/web/index.html");
   ASSERT_TRUE(Act("Sign in to Pelmo",
-                  kAda + ("sleep 0.1; " + Picture("sign-in")) + "xdotool key Return",
+                  kAda + "sleep 0.1; " + Picture("sign-in") + "xdotool key Return",
                   [&] { return HasAnswered(); }));
   EXPECT_FALSE(result_->cancel);
   EXPECT_FALSE(result_->error);
@@ -76,7 +60,7 @@ TEST_F(LoginWindow, BringsWhatThePageSays) {
 
 TEST_F(LoginWindow, TellsThatThePlayerHasClosedIt) {
   Open(web + "/web/index.html");
-  ASSERT_TRUE(Act("Sign in to Pelmo", "xdotool key Escape", [&] { return HasAnswered(); }));
+  ASSERT_TRUE(Act("Sign in to Pelmo", Keys("key Escape"), [&] { return HasAnswered(); }));
   EXPECT_TRUE(result_->cancel);
   EXPECT_FALSE(result_->error);
 }
@@ -85,10 +69,10 @@ TEST_F(LoginWindow, HearsNoPageOfAnotherSite) {
   std::string elsewhere = web;
   elsewhere.replace(elsewhere.find("127.0.0.1"), 9, "localhost");
   Open(web + "/web/leave?to=" + elsewhere + "/web/index.html");
-  ASSERT_TRUE(Act("Sign in to Pelmo", std::string(kAda) + "xdotool key Return"));
+  ASSERT_TRUE(Act("Sign in to Pelmo", kAda + "xdotool key Return"));
   ASSERT_TRUE(Act("Signed in", "true"));  // as the page believes
   EXPECT_FALSE(HasAnswered());
-  ASSERT_TRUE(Act("Signed in", "xdotool key Escape", [&] { return HasAnswered(); }));
+  ASSERT_TRUE(Act("Signed in", Keys("key Escape"), [&] { return HasAnswered(); }));
   EXPECT_TRUE(result_->cancel);
 }
 
@@ -101,15 +85,14 @@ TEST_F(LoginWindow, EndsWithTheProgramThatShowsIt) {
   EXPECT_TRUE(result_->error);
 
   Open(web + "/web/index.html");
-  EXPECT_TRUE(Act("Sign in to Pelmo", std::string(kAda) + "xdotool key Return",
-                  [&] { return HasAnswered(); }));
+  EXPECT_TRUE(Act("Sign in to Pelmo", kAda + "xdotool key Return", [&] { return HasAnswered(); }));
   EXPECT_FALSE(result_->error);
 
   // While there is no window, nobody sees its end.
   ASSERT_TRUE(FireUntil([] { return GetQMFUI()->GetUILib()->GetControlID(u"login", 0) == 0; }));
   ASSERT_EQ(std::system((kill + " && pidwait" + program).c_str()), 0);
   Open(web + "/web/index.html");
-  EXPECT_TRUE(Act("Sign in to Pelmo", "xdotool key Escape", [&] { return HasAnswered(); }));
+  EXPECT_TRUE(Act("Sign in to Pelmo", Keys("key Escape"), [&] { return HasAnswered(); }));
   EXPECT_TRUE(result_->cancel);
 }
 
@@ -125,7 +108,7 @@ TEST(AccountSwitchWindow, TakesAYesAndANo) {
     ASSERT_TRUE(GetAccountSwitchWindow()->Show(
         {"小明 \"Ming\"", web + "/pictures/title.png"},
         [&](const OrvaAccountSwitchWindowResult& answer) { result = answer; }));
-    ASSERT_TRUE(Act("Switch account", Picture("account-switch") + "xdotool key " + key,
+    ASSERT_TRUE(Act("Switch account", Picture("account-switch") + Keys("key ") + key,
                     [&] { return result.has_value(); }));
     EXPECT_FALSE(result->error);
     EXPECT_EQ(result->confirmed, confirmed);
@@ -168,7 +151,7 @@ uint64_t WindowOf(const char16_t* dialog) {
 TEST_F(LoginWindow, TakesNoAnswerOfThePageBefore) {
   const std::string address = web + "/web/index.html";
   GetLoginWindow()->Navigate(address, [&](const auto&) {
-    EXPECT_EQ(std::system(Once("Answered twice", "true").c_str()), 0);
+    const Person person("Answered twice", "true");
     Open(address);
   });
   ASSERT_TRUE(Act("Sign in to Pelmo", "true"));
@@ -178,7 +161,7 @@ TEST_F(LoginWindow, TakesNoAnswerOfThePageBefore) {
           u"for (let i = 0; i < 2; ++i) orva.call('login_result', '{\"result\":0}');"
           u"document.title = 'Answered twice'");
   ASSERT_TRUE(FireUntil([=] { return !platform::IsScreenWindow(first); }));
-  ASSERT_TRUE(Act("Sign in to Pelmo", "xdotool key Escape", [&] { return HasAnswered(); }));
+  ASSERT_TRUE(Act("Sign in to Pelmo", Keys("key Escape"), [&] { return HasAnswered(); }));
   EXPECT_TRUE(result_->cancel);
 }
 
@@ -214,7 +197,7 @@ TEST(Windows, CanBePutIntoAnotherOne) {
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
   pelmo::web = argv[1];
-  if (argc > 2) pelmo::pictures = argv[2];
+  if (argc > 2) pictures = argv[2];
   pelmo::OrvaArray<pelmo::OrvaBaseString> arguments;
   arguments.PushBack("--orva_dev_mode");
   if (!OrvaInitialize(2000123, arguments)) return 1;
