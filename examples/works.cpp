@@ -1,5 +1,5 @@
-// The player shares a picture with the others. Then it is fetched, as it would be on another
-// machine.
+// The player uploads a picture. Then it is fetched, as it would be on another machine, and shared
+// with the other players.
 //
 //   works LIBRARY
 #include <unistd.h>
@@ -41,7 +41,7 @@ void DrawPicture(const std::filesystem::path& file) {
   std::ofstream(file) << "P6 " << kWidth << ' ' << kHeight << " 255\n" << pixels;
 }
 
-bool Share(const pelmo::OrvaLibrary& orva, const pelmo::UserSpaceRequiredDatas& who) {
+bool Upload(const pelmo::OrvaLibrary& orva, const pelmo::UserSpaceRequiredDatas& who) {
   const auto folder =
       std::filesystem::temp_directory_path() / ("orva-works-" + std::to_string(getpid()));
   std::filesystem::create_directory(folder);
@@ -52,36 +52,40 @@ bool Share(const pelmo::OrvaLibrary& orva, const pelmo::UserSpaceRequiredDatas& 
   work->SetName("Night on the lake");
   work->SetVersion("1.0");
   work->SetContentFromFolder(folder.c_str());
-  const bool is_shared = Sync(orva, *work, "Uploading a picture");
+  const bool is_stored = Sync(orva, *work, "Uploading a picture");
   work->Release();
   std::filesystem::remove_all(folder);
-  return is_shared;
+  return is_stored;
 }
 
-/// The newest of the player's works; 0 when he has none.
+/// The newest of the player's pictures; 0 when he has none.
 pelmo::OrvaSpaceWorkID FindNewest(const pelmo::OrvaLibrary& orva,
                                   const pelmo::UserSpaceRequiredDatas& who) {
   pelmo::OrvaSpaceWorkFilter filter;
   filter.creator_ids.PushBack(who.orva_id);
+  filter.types.PushBack(pelmo::kOrvaSpaceWorkTypeScreenShot);
   Answer<pelmo::AsyncQuerySpaceWorksResult> list(orva);
   const auto* found = list.To(orva.Component<pelmo::UserSpaceBaseHelper>()->AsyncQuerySpaceWorks(
       who, filter, 0, 10, pelmo::kOrvaSpaceWorkOrderByLastUpdateTime, {}, ""));
   if (found == nullptr || found->descriptors.empty()) return 0;
-  Say("Your newest work is \"%s\"", found->descriptors[0].name.text());
+  Say("Your newest picture is \"%s\"", found->descriptors[0].name.text());
   return found->descriptors[0].id;
 }
 
-bool Fetch(const pelmo::OrvaLibrary& orva, const pelmo::UserSpaceRequiredDatas& who,
-           pelmo::OrvaSpaceWorkID id) {
-  pelmo::IOrvaSpaceWork* work =
-      orva.Component<pelmo::UserSpaceBaseHelper>()->OpenSpaceWork(who, id);
-  const bool is_here = work != nullptr && Sync(orva, *work, "Fetching it");
-  if (work == nullptr) return false;
+bool Fetch(const pelmo::OrvaLibrary& orva, pelmo::IOrvaSpaceWork& work) {
+  if (!Sync(orva, work, "Fetching it")) return false;
   pelmo::OrvaBaseString place;
-  work->GetWorkLocalFolder(&place);
-  work->Release();
-  if (is_here) Say("It lies in %s", place.text());
-  return is_here;
+  work.GetWorkLocalFolder(&place);
+  Say("It lies in %s", place.text());
+  return true;
+}
+
+/// Until then only the player himself sees it.
+bool Share(const pelmo::OrvaLibrary& orva, pelmo::IOrvaSpaceWork& work) {
+  work.SetShareLevel(pelmo::kOrvaSpaceWorkShareLevelPublic);
+  if (!Sync(orva, work, "Sharing it")) return false;
+  Say("The others see it as soon as the platform has reviewed it");
+  return true;
 }
 
 }  // namespace
@@ -95,7 +99,12 @@ int main(int argc, char** argv) {
   who.orva_id = AwaitPlayer(orva);
   who.game_id = kGameId;
   if (who.orva_id == 0) return Fail("nobody plays");
-  if (!Share(orva, who)) return Fail("the picture is not shared");
-  if (!Fetch(orva, who, FindNewest(orva, who))) return Fail("the picture cannot be fetched");
+  if (!Upload(orva, who)) return Fail("the picture is not uploaded");
+  pelmo::IOrvaSpaceWork* picture =
+      orva.Component<pelmo::UserSpaceBaseHelper>()->OpenSpaceWork(who, FindNewest(orva, who));
+  if (picture == nullptr) return Fail("the picture is not found");
+  if (!Fetch(orva, *picture)) return Fail("the picture cannot be fetched");
+  if (!Share(orva, *picture)) return Fail("the picture is not shared");
+  picture->Release();
   orva.Finalize();
 }

@@ -2,7 +2,7 @@
 //
 //   Download_mgr& downloads = Download_mgr::Instance();
 //   downloads.RegisterEventHandler(listener);
-//   std::uint32_t task = downloads.download(url, "C:\\maps\\one.pak", game_id, 0, 0);
+//   std::uint32_t task = downloads.download(url, "/home/ada/maps/one.pak", game_id, 0, 0);
 //
 // No events tell of them, but listeners, inside the game's call of `OrvaFireEvents`. A download
 // that fails is tried once more with http in place of https, or the other way round.
@@ -24,7 +24,8 @@ class IDownload_mgr_event {
  public:
   virtual ~IDownload_mgr_event() = default;
 
-  /// `speed` is in bytes a second; for small files, in bytes a millisecond.
+  /// `total_bytes` is 0 until it is known. `speed` is in bytes a second; for small files, in bytes
+  /// a millisecond.
   virtual void OnDownloadProgress(std::uint32_t /*task_id*/, OrvaGameID /*game_id*/,
                                   std::uint64_t /*downloaded_bytes*/, std::uint64_t /*total_bytes*/,
                                   std::uint32_t /*speed*/) {}

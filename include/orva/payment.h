@@ -7,9 +7,11 @@
 // A player must be signed in. Operations answer a tag, and the handler of that tag gets one record
 // of the class that the comment names. A tag of 0 means that the request was refused. Add the
 // handler before the next `OrvaFireEvents` ("orva/callback_mgr.h"). Result 0 is success. The
-// platform keeps all prices; the library passes them on as they are.
+// platform keeps all prices; the library passes them on as they are. It opens no page either: with
+// the `url_params` of an order, the game leads the player to where he pays.
 //
-// Four operations take and answer JSON. A cart that is no JSON has a tag, but brings no record.
+// Four operations take and answer JSON, where goods have a `product_id` or a `goods_id`: both are
+// the same number. A cart that is no JSON has a tag, but brings no record.
 #pragma once
 
 #include <cstdint>
@@ -72,23 +74,29 @@ struct OrvaQueryOrderStatusResponse {
   OrvaBaseString err_msg;
 };
 
-// JSON, with the `result` in it.
+// In JSON. What the servers do not say is left out.
 
+/// {"result": 0, "gifts": [{"gift": "...", "gift_type": 1, "desc", "expire_time", "used_state"}]}
 struct QueryUserGiftResponseInfo {
   std::uint32_t tag = 0;
   OrvaBaseString json;
 };
 
+/// {"result": 0, "commodity_list": [{"game_id", "product_id": "12", "num", "product_name",
+/// "original_price": 9.99, "final_price", "currency": "CNY"}], "total_info": {"original_price",
+/// "final_price", "currency"}}
 struct GetShoppingCartPriceResponseInfo {
   std::uint32_t tag = 0;
   OrvaBaseString json;
 };
 
+/// {"result": 0, "url_params": "..."}
 struct BuyShoppingCartResponseInfo {
   std::uint32_t tag = 0;
   OrvaBaseString json;
 };
 
+/// {"result": 0, "token_id": "..."}
 struct CancelShoppingCartOrderResponseInfo {
   std::uint32_t tag = 0;
   OrvaBaseString json;

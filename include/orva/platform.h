@@ -58,6 +58,9 @@ extern "C" {
 ///
 ///   --orva_dev_mode or --orva_debug_mode  the game's program need not be signed
 ///   --orva_moc_mode                       the word filter takes the platform's full list
+///
+/// An unsigned program starts without the first one too, but the platform's client does not tell it
+/// who plays.
 ORVA_API bool OrvaInitialize(pelmo::OrvaGameID game_id,
                              const pelmo::OrvaArray<pelmo::OrvaBaseString>& arguments);
 /// Stops the library, within about a second, whatever it is doing. It cannot be started again. A

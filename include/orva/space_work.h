@@ -11,6 +11,7 @@
 //   IOrvaSpaceWork* work = service.CreateSpaceWork(who, kOrvaSpaceWorkTypeScreenShot);
 //   work->SetName("At the lake");
 //   work->SetVersion("1.0");
+//   work->SetShareLevel(kOrvaSpaceWorkShareLevelPublic);
 //   work->SetContentFromFolder("/home/ada/pictures/lake");
 //   work->StartSync("the lake");  // and when its event has come: work->Release();
 //
@@ -42,7 +43,7 @@ enum EnumOrvaSpaceWorkType : std::int32_t {
   kOrvaSpaceWorkTypeModGroup = 2,
   kOrvaSpaceWorkTypeGameSave = 3,  // the library's own ("orva/remote_storage.h"); brings no events
   kOrvaSpaceWorkTypeRefundScreenShot = 4,
-  kOrvaSpaceWorkTypeGameInternal = 5,  // always public
+  kOrvaSpaceWorkTypeGameInternal = 5,  // refused with any other share level than public
 };
 
 enum EnumOrvaSpaceWorkShareLevel : std::int32_t {
@@ -136,9 +137,9 @@ class IOrvaSpaceWork : public IOrvaComponent {
   /// Whether the player is one of its creators.
   virtual bool Editable() = 0;
 
-  /// Uploads the changes; without any, fetches the work. Answered by a `SyncSpaceWorkResult`. Only
-  /// a mod is fetched by the platform's client, without an event: `GetSpaceWorkState` shows when it
-  /// is there.
+  /// Uploads the changes; without any, fetches the work. Answered by a `SyncSpaceWorkResult`. But a
+  /// mod is fetched by the platform's client, and no event tells of that: `GetSpaceWorkState` shows
+  /// when it is there.
   virtual OrvaResult StartSync(const OrvaBaseString& user_data) = 0;
   virtual OrvaResult GetSyncProgress(OrvaSpaceWorkSyncProgress* progress) = 0;
   /// The event of `StartSync` still comes, with `kErrorUserSpaceUserCancelSync`.
@@ -176,6 +177,9 @@ class IOrvaSpaceWork : public IOrvaComponent {
   virtual OrvaResult SetPreviewImage(const OrvaBaseString& path) = 0;
   /// New content needs a new version.
   virtual OrvaResult SetVersion(const OrvaBaseString& version) = 0;
+  /// A new work is private. What others shall see is reviewed by the platform first: until then the
+  /// work stays as it was, and takes no other changes. A mod becomes public when its creator
+  /// confirms that in the platform's client.
   virtual OrvaResult SetShareLevel(EnumOrvaSpaceWorkShareLevel level) = 0;
   /// Keys that begin with "orva", in any case, are the library's own.
   virtual OrvaResult SetMetadata(const OrvaBaseString& key, const OrvaBaseString& value) = 0;
@@ -271,7 +275,11 @@ struct AsyncUpdateMetadataResult : OrvaEvent<kAsyncUpdateMetadataResult> {
   EnumOrvaSpaceWorkType space_work_type = kOrvaSpaceWorkTypeMod;
 };
 
-/// An upload or a download has ended.
+/// An upload or a download has ended. Some results have no name:
+///
+///   1022026  the folder with the content cannot be read
+///   1022028  a file is refused, such as a preview that is too large
+///   1022043  the last changes are still being reviewed
 struct SyncSpaceWorkResult : OrvaEvent<kSyncSpaceWorkResult> {
   OrvaSpaceWorkID space_work_id = 0;
 };
@@ -280,14 +288,17 @@ class UserSpaceBaseHelper {
  public:
   ORVA_API static UserSpaceBaseHelper& Instance();
 
-  /// Null without a player, a game or a work. The caller gives the object back with `Release`.
+  // The caller gives the object back with `Release`.
+
+  /// Null without a player, a game or a work.
   virtual IOrvaSpaceWork* OpenSpaceWork(const UserSpaceRequiredDatas& who,
                                         OrvaSpaceWorkID work) = 0;
   virtual IOrvaSpaceWork* CreateSpaceWork(const UserSpaceRequiredDatas& who,
                                           EnumOrvaSpaceWorkType type) = 0;
 
-  /// Lists works number `offset` to `max_works` - 1 of those that pass the filter; 0 stands for all
-  /// that there are. Answered by an `AsyncQuerySpaceWorksResult`.
+  /// Lists those works that pass the filter, from number `offset` on and before number `max_works`:
+  /// 10 and 20 bring the second ten, and 0 as the second number means no end. Answered by an
+  /// `AsyncQuerySpaceWorksResult`.
   virtual OrvaResult AsyncQuerySpaceWorks(const UserSpaceRequiredDatas& who,
                                           const OrvaSpaceWorkFilter& filter, std::uint32_t offset,
                                           std::uint32_t max_works, EnumOrvaSpaceWorkOrderBy order,

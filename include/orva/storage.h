@@ -1,5 +1,5 @@
 // A player's saves: files that the game keeps through the library, so that the platform can carry
-// them from one machine to the next.
+// them from one machine to the next. It does so before the game starts and after it has ended.
 //
 //   OrvaResult result;
 //   IOrvaFile* file = StorageHvbHelper::Instance().CreateFile("saves/slot1.sav", &result);
@@ -11,9 +11,10 @@
 // Each player has saves of his own: sign him in first. Without a player there are none, and every
 // operation on them fails. Reading and writing take as long as the disk does.
 //
-// Names are UTF-8, with "/" or "\" between folders. Write a save in one piece: it takes the place
-// of the old one in one step, and a game or a machine that fails in the middle leaves that one
-// whole. Who has a file open keeps it as it is when somebody else replaces it; the last one to
+// Names are UTF-8, with "/" or "\" between folders; the library answers them with "\". Those that
+// differ only in the case of A to Z are the same save. Write a save in one piece: it takes the
+// place of the old one in one step, and a game or a machine that fails in the middle leaves that
+// one whole. Who has a file open keeps it as it is when somebody else replaces it; the last one to
 // write wins.
 #pragma once
 
@@ -148,7 +149,8 @@ struct AsyncDeleteStreamFileResult : OrvaEvent<kAsyncDeleteStreamFileResult> {
 };
 
 /// In bytes, as the platform's client has told; 0 before that. The result is 1011009 when the
-/// player's saves need more than he has.
+/// player's saves need more than he has: they are written here all the same, but the cloud does not
+/// take them.
 struct AsyncQueryQuotaResult : OrvaEvent<kAsyncQueryQuotaResult> {
   std::uint64_t total_quota = 0;
   std::uint64_t available_quota = 0;

@@ -46,7 +46,7 @@ using OrvaWarningCallback = void (*)(std::uint32_t level, const char* message);
 
 class IOrvaUtils {
  public:
-  /// In seconds.
+  /// In seconds; this one counts from `OrvaInitialize`.
   virtual std::uint32_t GetTimeCountSinceGameLaunch() = 0;
   virtual std::uint32_t GetTimeCountSinceComputerLaunch() = 0;
   /// Seconds since 1970; the machine's own time until the server's is known.

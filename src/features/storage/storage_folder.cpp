@@ -1,5 +1,6 @@
 #include "storage/storage_folder.h"
 
+#include <algorithm>
 #include <chrono>
 #include <utility>
 
@@ -8,6 +9,7 @@
 #include "platform/error.h"
 #include "platform/folder_lock.h"
 #include "platform/replacement.h"
+#include "platform/text.h"
 
 namespace pelmo {
 namespace {
@@ -77,6 +79,15 @@ std::optional<StorageFileDescription> StorageFolder::Find(std::string_view name)
   if (!descriptions) return std::nullopt;
   const auto found = descriptions->find(name);
   return found == descriptions->end() ? std::nullopt : std::optional(found->second);
+}
+
+std::string StorageFolder::NameOf(std::string_view name) {
+  std::string normal = NormalizeFileName(name);
+  const auto files = Read();
+  if (!files || files->contains(normal)) return normal;
+  const auto known = std::ranges::find_if(
+      *files, [&](const auto& file) { return platform::SameName(file.first, normal); });
+  return known == files->end() ? normal : known->first;
 }
 
 std::optional<Descriptions> StorageFolder::Load() const {

@@ -40,6 +40,9 @@ class StorageFolder {
   std::shared_ptr<const Descriptions> Read();
   std::optional<StorageFileDescription> Find(std::string_view name);
 
+  /// The name under which the file is known: one that differs only in case leads to the same file.
+  std::string NameOf(std::string_view name);
+
   /// Changes records. True when that is stored; else nothing has changed.
   bool Change(const std::function<void(Descriptions&)>& change);
 

@@ -152,7 +152,7 @@ std::shared_ptr<OrvaStorageFile::Pimpl> StorageHvbHelperImpl::OpenedFile(const O
                                                                          bool create) {
   const auto folder = is_shut_down_ ? nullptr : Folder();
   if (!folder) return nullptr;
-  auto file = std::make_shared<OrvaStorageFile::Pimpl>(folder, NormalizeFileName(name));
+  auto file = std::make_shared<OrvaStorageFile::Pimpl>(folder, folder->NameOf(name));
   FinishClosed(*file);
   if (!(create ? file->Create() : file->Open())) return nullptr;
   place_.With([&](Place& place) { place.is_in_use |= place.folder == folder; });
@@ -218,10 +218,9 @@ void StorageHvbHelperImpl::Shutdown() {
 bool StorageHvbHelperImpl::IsFileExist(const OrvaBaseString& name) {
   ORVA_LOG(kTrace, "[OrvaRemoteStorage][StorageHvbHelper::IsFileExist] Input Param1: {}",
            name.text());
-  const std::string file_name = NormalizeFileName(name);
   const auto folder = Folder();
-  const bool is_described = folder && folder->Find(file_name);
-  const bool exists = is_described && platform::PathExists(folder->GetFileFullPath(file_name));
+  const auto file = folder ? folder->Find(folder->NameOf(name)) : std::nullopt;
+  const bool exists = file && platform::PathExists(folder->GetFileFullPath(file->Filename));
   ORVA_LOG(kTrace, "[OrvaRemoteStorage][StorageHvbHelper::IsFileExist] IsFileExist:{}", exists);
   return exists;
 }
@@ -281,7 +280,7 @@ OrvaResult StorageHvbHelperImpl::GetFileNameAndSize(uint32_t index, OrvaBaseStri
 OrvaResult StorageHvbHelperImpl::GetFileTimestamp(const OrvaBaseString& name,
                                                   uint64_t* time_stamp) {
   const auto folder = time_stamp != nullptr ? Folder() : nullptr;
-  const auto file = folder ? folder->Find(NormalizeFileName(name)) : std::nullopt;
+  const auto file = folder ? folder->Find(folder->NameOf(name)) : std::nullopt;
   if (!file) {
     ORVA_LOG(kTrace,
              "[OrvaRemoteStorage][StorageHvbHelper::GetFileTimestamp]GetFileTimestampCan't find "
@@ -298,7 +297,7 @@ OrvaResult StorageHvbHelperImpl::GetFileTimestamp(const OrvaBaseString& name,
 
 bool StorageHvbHelperImpl::FilePersisted(const OrvaBaseString& name) {
   const auto folder = Folder();
-  const auto file = folder ? folder->Find(NormalizeFileName(name)) : std::nullopt;
+  const auto file = folder ? folder->Find(folder->NameOf(name)) : std::nullopt;
   if (!file) {
     ORVA_LOG(kTrace,
              "[OrvaRemoteStorage][StorageHvbHelper::IsFileSyncedToCloud]IsFileSyncedToCloudCan't "
@@ -311,9 +310,9 @@ bool StorageHvbHelperImpl::FilePersisted(const OrvaBaseString& name) {
 OrvaResult StorageHvbHelperImpl::RemoveFile(const OrvaBaseString& name) {
   ORVA_LOG(kTrace, "[OrvaRemoteStorage][StorageHvbHelper::RemoveFile]Param1 is a input Param, {}",
            name.text());
-  const std::string file_name = NormalizeFileName(name);
   const auto folder = Folder();
   if (!folder) return kFolderNotFoundResult;
+  const std::string file_name = folder->NameOf(name);
   const auto file = folder->Find(file_name);
   if (!file) {
     ORVA_LOG(kTrace,

@@ -42,9 +42,9 @@ void StorageHvbHelperImpl::DoQueryQuota() {
 
 OrvaResult StorageHvbHelperImpl::SetSyncFileOption(const OrvaBaseString& name,
                                                    const OrvaSyncFileOption& option) {
-  const std::string file_name = NormalizeFileName(name);
-  ORVA_LOG(kTrace, "[StorageHvbHelper]SetSyncFileOption Call,file_name={}", file_name);
   const auto folder = Folder();
+  const std::string file_name = folder ? folder->NameOf(name) : NormalizeFileName(name);
+  ORVA_LOG(kTrace, "[StorageHvbHelper]SetSyncFileOption Call,file_name={}", file_name);
   bool is_described = false;
   const auto change = [&](Descriptions& files) {
     const auto found = files.find(file_name);

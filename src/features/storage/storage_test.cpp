@@ -151,6 +151,16 @@ TEST_F(StorageTest, KeepsSavesUnderTheirNamesWithWhatIsKnownOfThem) {
   EXPECT_EQ(helper_.GetFileCount(), 5u);
 }
 
+TEST_F(StorageTest, TakesNamesThatDifferInCaseForTheSameSave) {
+  Save("saves/slot.sav", "old");
+  EXPECT_EQ(Save("Saves/SLOT.sav", "new"), kSuccess);
+  EXPECT_THAT(Names(), ElementsAre("saves\\slot.sav"));
+  EXPECT_EQ(Load("saves/Slot.sav"), "new");
+  EXPECT_TRUE(helper_.IsFileExist("SAVES/slot.sav"));
+  EXPECT_EQ(helper_.RemoveFile("Saves/SLOT.sav"), kSuccess);
+  EXPECT_EQ(helper_.GetFileCount(), 0u);
+}
+
 TEST_F(StorageTest, RefusesNamesThatLeadOutOfItsFolder) {
   for (const char* name : {"", "/", "..\\x", "a/../../x", "C:\\x", "saves/"}) {
     EXPECT_FALSE(Create(name)) << name;
