@@ -3,8 +3,6 @@
 #include <unistd.h>
 
 #include <functional>
-#include <string>
-#include <thread>
 
 #include "../tests/game_window.h"
 #include "compare.h"

@@ -1,6 +1,5 @@
 // Tasks through the pool, against a plain queue with a mutex, a condition variable and as many
 // workers.
-#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <functional>

@@ -5,13 +5,10 @@
 #include <gmock/gmock.h>
 
 #include <chrono>
-#include <functional>
 #include <thread>
 
 #include "codec/digest.h"
-#include "codec/json.h"
 #include "core/operation.h"
-#include "http/transfer.h"
 #include "orva/platform.h"
 #include "orva/share/proto/cs/orva_id_message.pb.h"
 #include "orva/share/proto/cs/storage_message.pb.h"

@@ -2,8 +2,6 @@
 // the cloud only.
 #include <gtest/gtest.h>
 
-#include <map>
-
 #include "core/common_info.h"
 #include "orva/platform.h"
 #include "orva/storage.h"

@@ -16,7 +16,6 @@
 #include "codec/byte_reader.h"
 #include "package/error.h"
 #include "package/old_package_testing.h"
-#include "package/path.h"
 #include "package/pool.h"
 #include "platform/file.h"
 #include "platform/process_testing.h"

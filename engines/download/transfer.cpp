@@ -10,7 +10,6 @@
 #include "platform/authorities.h"
 #include "platform/error.h"
 #include "platform/process.h"
-#include "platform/text.h"
 
 namespace download {
 namespace {

@@ -3,8 +3,6 @@
 #include <X11/XKBlib.h>
 #include <X11/Xutil.h>
 
-#include <utility>
-
 #include "channel.h"
 
 namespace input {

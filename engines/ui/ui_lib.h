@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <string>
 
 #include "contract/vandu.h"
 #include "controls.h"

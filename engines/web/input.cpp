@@ -1,8 +1,6 @@
 #include "input.h"
 
 #include <algorithm>
-#include <array>
-#include <string_view>
 #include <utility>
 
 namespace web {

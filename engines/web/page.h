@@ -1,7 +1,6 @@
 // One page, as the library sees it.
 #pragma once
 
-#include <cstddef>
 #include <memory>
 #include <mutex>
 #include <set>

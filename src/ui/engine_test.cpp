@@ -4,7 +4,6 @@
 
 #include <fstream>
 #include <string>
-#include <vector>
 
 #include "platform/file.h"
 #include "platform/process_testing.h"

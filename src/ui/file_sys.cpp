@@ -1,8 +1,5 @@
 #include "ui/file_sys.h"
 
-#include <algorithm>
-#include <vector>
-
 #include "base/common.h"
 #include "base/log.h"
 #include "base/path.h"

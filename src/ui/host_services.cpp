@@ -1,6 +1,5 @@
 #include "ui/host_services.h"
 
-#include <array>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>

@@ -3,8 +3,6 @@
 // The engine finds the services by itself, through a named memory (contract/vandu.h).
 #pragma once
 
-#include <memory>
-
 #include "base/lock.h"
 #include "contract/vandu.h"
 #include "ui/file_sys.h"

@@ -1,7 +1,6 @@
 // The way into the engine's scripts. It stays after the windows have gone: calls then find nobody.
 #pragma once
 
-#include <memory>
 #include <string>
 
 #include "ui/engine.h"

@@ -1,7 +1,6 @@
 // Data filters: how contents and tables of packages are compressed and enciphered.
 #pragma once
 
-#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <memory>

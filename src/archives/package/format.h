@@ -52,7 +52,6 @@ struct BlockRun {
 
   uint64_t size(uint32_t block_size) const { return uint64_t{block_count} * block_size; }
   uint64_t payload(uint32_t block_size) const { return size(block_size) - kBlockHeadSize; }
-  bool operator==(const BlockRun&) const = default;
 };
 
 std::string PackBlockHead(uint32_t block_count, uint64_t next_run);

@@ -2,7 +2,6 @@
 // A writer that is killed leaves the package marked; the next one to load it puts them back.
 #pragma once
 
-#include <cstdint>
 #include <memory>
 #include <optional>
 #include <string_view>

@@ -6,7 +6,6 @@
 #include <string>
 
 #include "codec/byte_reader.h"
-#include "package/error.h"
 
 namespace pelmo::vfs {
 namespace {

@@ -1,7 +1,6 @@
 #include "bus/kp_proxy.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "base/log.h"
 #include "bus/log.h"

@@ -3,7 +3,6 @@
 #include <openssl/ssl.h>
 
 #include <algorithm>
-#include <atomic>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -11,7 +10,6 @@
 #include "base/catch_all.h"
 #include "base/log.h"
 #include "core/settings.h"
-#include "http/connection_pool.h"
 #include "http/curl_library.h"
 #include "http/curl_proxy.h"
 #include "http/redirect_guard.h"

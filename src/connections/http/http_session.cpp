@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <map>
 #include <string>
-#include <vector>
 
 #include "base/log.h"
 #include "base/redact.h"

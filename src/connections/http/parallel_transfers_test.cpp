@@ -6,7 +6,6 @@
 #include <algorithm>
 
 #include "http/http_testing.h"
-#include "http/http_text.h"
 
 namespace pelmo {
 namespace {

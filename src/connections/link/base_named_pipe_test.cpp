@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "link/link_testing.h"
-#include "platform/error.h"
 
 namespace pelmo {
 namespace {

@@ -6,7 +6,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <string>
 
 #include "link/named_pipe_mgr.h"
 #include "link/server_downloads.h"

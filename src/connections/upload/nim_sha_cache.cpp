@@ -1,7 +1,6 @@
 #include "upload/nim_sha_cache.h"
 
 #include <tuple>
-#include <utility>
 
 #include "base/guarded.h"
 

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <fstream>
-#include <functional>
 #include <sstream>
 #include <string_view>
 #include <utility>

@@ -1,7 +1,6 @@
 // From a login at the platform's web site to a player who plays. Both block.
 #pragma once
 
-#include <functional>
 #include <string>
 
 #include "orva/id.h"

@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include <array>
-#include <memory>
 #include <vector>
 
 #include "orva/callback_mgr.h"

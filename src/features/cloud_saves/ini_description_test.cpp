@@ -2,9 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <tuple>
-
-#include "orva/remote_storage.h"
 #include "platform/process.h"
 
 namespace pelmo {

@@ -4,10 +4,7 @@
 #include <utility>
 
 #include "base/catch_all.h"
-#include "base/common.h"
 #include "base/log.h"
-#include "cloud_saves/identity_files.h"
-#include "cloud_saves/sync_decisions.h"
 #include "core/common_info.h"
 #include "core/sdk_global.h"
 #include "link/named_pipe_mgr.h"

@@ -1,5 +1,4 @@
 // What a synchroniser tells of saves that are no work, but files of the storage service.
-#include <utility>
 
 #include "base/log.h"
 #include "cloud_saves/remote_storage.h"

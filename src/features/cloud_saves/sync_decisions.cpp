@@ -1,7 +1,5 @@
 #include "cloud_saves/sync_decisions.h"
 
-#include <algorithm>
-
 #include "platform/file.h"
 
 namespace pelmo {

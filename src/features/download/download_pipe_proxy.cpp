@@ -1,6 +1,5 @@
 #include "download/download_pipe_proxy.h"
 
-#include <utility>
 #include <vector>
 
 #include "base/log.h"

@@ -3,9 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <map>
-#include <numeric>
-#include <optional>
 
 #include "core/common_info.h"
 #include "link/link_testing.h"

@@ -1,7 +1,6 @@
 #include "input/ime_input.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <memory>
 #include <utility>
 

@@ -8,7 +8,6 @@
 #include <json/value.h>
 
 #include <cstdint>
-#include <string>
 
 #include "input/input_method.h"
 

@@ -2,14 +2,12 @@
 #include <gmock/gmock.h>
 
 #include <map>
-#include <optional>
 
 #include "base/common.h"
 #include "core/common_info.h"
 #include "core/sdk_global.h"
 #include "core/unnamed_results.h"
 #include "orva/callback_mgr.h"
-#include "platform/error.h"
 #include "platform/process_testing.h"
 #include "storage/storage_helper.h"
 #include "tasks/task_testing.h"

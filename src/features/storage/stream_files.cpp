@@ -1,5 +1,4 @@
 // Files that live in the cloud only, by their names.
-#include "base/common.h"
 #include "base/log.h"
 #include "core/operation.h"
 #include "core/sdk_global.h"

@@ -2,11 +2,9 @@
 
 #include <mutex>
 #include <utility>
-#include <vector>
 
 #include "base/common.h"
 #include "base/log.h"
-#include "codec/text_number.h"
 #include "service/qos.h"
 #include "tasks/task.h"
 

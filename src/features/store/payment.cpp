@@ -5,7 +5,6 @@
 #include "base/log.h"
 #include "base/redact.h"
 #include "core/platform_info.h"
-#include "core/unnamed_results.h"
 #include "orva/share/proto/cs/payment_log_message.pb.h"
 #include "orva/share/proto/cs/payment_message.pb.h"
 #include "store/payment_worker.h"

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <functional>
-
 #include "base/redact.h"
 #include "core/common_info.h"
 #include "core/platform_info.h"

@@ -4,7 +4,6 @@
 #include <google/protobuf/message.h>
 
 #include <memory>
-#include <string_view>
 #include <utility>
 
 #include "core/operation.h"

@@ -4,7 +4,6 @@
 #include <optional>
 
 #include "codec/encoding.h"
-#include "core/settings.h"
 #include "platform/text.h"
 #include "words/uic_scrambler.h"
 

@@ -3,9 +3,7 @@
 
 #include <cstdint>
 #include <limits>
-#include <span>
 #include <unordered_set>
-#include <utility>
 #include <vector>
 
 #include "codec/byte_reader.h"

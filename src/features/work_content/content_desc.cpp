@@ -3,7 +3,6 @@
 #include <json/writer.h>
 
 #include <algorithm>
-#include <optional>
 #include <utility>
 
 #include "base/common.h"

@@ -23,8 +23,6 @@ enum SpaceWorkProcessErrorCode : uint32_t {
   kStepReleased = 9,
   kStepFileRequest = 10,
   kStepFilesDiffer = 11,
-  kStepNoVersion = 13,
-  kStepNoContentMark = 14,
   kStepNoContentChosen = 15,
   kStepFolderNotAccessible = 16,
   kStepFolderNotListed = 18,

@@ -10,7 +10,6 @@
 #include <map>
 #include <memory>
 #include <set>
-#include <string>
 
 #include "orva/share/proto/cs/user_space_message.pb.h"
 #include "orva/space_work.h"

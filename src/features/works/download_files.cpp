@@ -1,5 +1,4 @@
 // What the run says to the download service, and hears from it.
-#include <utility>
 
 #include "base/catch_all.h"
 #include "base/common.h"

@@ -1,6 +1,5 @@
 #include "works/file_requests.h"
 
-#include <algorithm>
 #include <numeric>
 #include <utility>
 

@@ -3,7 +3,6 @@
 
 #include "base/common.h"
 #include "base/log.h"
-#include "core/unnamed_results.h"
 #include "works/space_work.h"
 #include "works/user_space.h"
 

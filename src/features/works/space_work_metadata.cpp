@@ -1,5 +1,4 @@
 // The pairs of a work's metadata, as the servers have them.
-#include <charconv>
 #include <set>
 
 #include "base/log.h"

@@ -1,9 +1,7 @@
 // The record of a work, as an upload changes it, and how it is sent.
-#include <algorithm>
 
 #include "base/log.h"
 #include "platform/process.h"
-#include "work_content/results.h"
 #include "work_records/work_records.h"
 #include "works/platform_client.h"
 #include "works/space_work.h"

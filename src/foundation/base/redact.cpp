@@ -1,7 +1,6 @@
 #include "base/redact.h"
 
 #include <algorithm>
-#include <initializer_list>
 
 #include "base/log.h"
 #include "platform/text.h"

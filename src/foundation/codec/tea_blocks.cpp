@@ -1,6 +1,5 @@
 #include "codec/tea_blocks.h"
 
-#include <algorithm>
 #include <cstring>
 
 namespace pelmo {

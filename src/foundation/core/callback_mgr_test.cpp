@@ -8,7 +8,6 @@
 #include <atomic>
 #include <functional>
 #include <latch>
-#include <map>
 #include <stdexcept>
 #include <thread>
 #include <vector>

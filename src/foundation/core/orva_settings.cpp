@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 #include <json/writer.h>
 
-#include <memory>
 #include <optional>
 #include <vector>
 

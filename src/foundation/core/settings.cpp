@@ -1,6 +1,5 @@
 #include "core/settings.h"
 
-#include <algorithm>
 #include <string_view>
 
 #include "base/path.h"

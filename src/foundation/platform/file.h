@@ -141,7 +141,6 @@ class FileMapping {
 
 /// Attribute bits as file lists and formats carry them.
 inline constexpr uint32_t kAttributeReadOnly = 0x1;
-inline constexpr uint32_t kAttributeHidden = 0x2;
 inline constexpr uint32_t kAttributeFolder = 0x10;
 inline constexpr uint32_t kAttributeNormal = 0x80;
 inline constexpr uint32_t kAttributeLink = 0x400;  // beside what the link leads to
@@ -152,7 +151,6 @@ struct FileInfo {
   uint64_t size = 0;
   int64_t write_time = 0;  // 100 ns units since 1601-01-01 UTC
   int64_t create_time = 0;
-  int64_t access_time = 0;
 
   bool is_folder() const { return (attributes & kAttributeFolder) != 0; }
 };

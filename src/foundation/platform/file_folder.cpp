@@ -40,8 +40,7 @@ FileInfo ToFileInfo(std::string name, const Status& status, bool is_link) {
       .name = std::move(name),
       .size = is_folder ? 0 : status.stx_size,
       .write_time = Ticks(status.stx_mtime),
-      .create_time = Ticks(status.stx_mask & STATX_BTIME ? status.stx_btime : status.stx_mtime),
-      .access_time = Ticks(status.stx_atime)};
+      .create_time = Ticks(status.stx_mask & STATX_BTIME ? status.stx_btime : status.stx_mtime)};
   if (is_folder) info.attributes |= kAttributeFolder;
   if ((status.stx_mode & S_IWUSR) == 0) info.attributes |= kAttributeReadOnly;
   if (is_link) info.attributes |= kAttributeLink;

@@ -8,11 +8,9 @@
 #include <filesystem>
 #include <memory>
 #include <set>
-#include <system_error>
 #include <unordered_map>
 #include <utility>
 
-#include "platform/error.h"
 #include "platform/file.h"
 #include "platform/file_descriptor.h"
 #include "platform/text.h"

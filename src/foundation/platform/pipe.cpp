@@ -113,7 +113,6 @@ class MessagePipe::Impl {
       socket->Close();
     }
   }
-  uint32_t PeerProcessId() const { return connection_ ? PeerProcess(connection_) : 0; }
 
  private:
   /// Lets the caller in and refuses the next ones. Nobody is in when it was a foreign user.
@@ -166,6 +165,5 @@ uint32_t MessagePipe::TryWrite(std::span<const std::byte> message) {
   return impl_->TryWrite(message);
 }
 void MessagePipe::Disconnect() { impl_->Disconnect(); }
-uint32_t MessagePipe::PeerProcessId() const { return impl_->PeerProcessId(); }
 
 }  // namespace pelmo::platform

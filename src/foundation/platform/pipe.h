@@ -63,9 +63,6 @@ class MessagePipe {
   /// Puts the client off, and whoever would come next until the pipe waits again.
   void Disconnect();
 
-  /// The process number of the partner; 0 without one.
-  uint32_t PeerProcessId() const;
-
  private:
   class Impl;
   explicit MessagePipe(std::unique_ptr<Impl> impl);

@@ -50,7 +50,6 @@ TEST_F(PipeTest, CarriesWholeMessagesBetweenProcesses) {
   ASSERT_EQ(pipe_->WaitForClient({}), kNoError);
   EXPECT_EQ(Read(*pipe_), "one");
   EXPECT_EQ(Read(*pipe_), std::string(131'072, '2'));
-  EXPECT_NE(pipe_->PeerProcessId(), CurrentProcessId());
   EXPECT_EQ(pipe_->Write({}, {}), kInvalidParameter);
   EXPECT_EQ(pipe_->Write(Bytes("answer"), {}), kNoError);
   pipe_->Write(Bytes("unread"), {});  // unless it has gone already
@@ -154,7 +153,8 @@ TEST_F(PipeTest, RefusesOtherUsers) {
   std::unique_ptr<MessagePipe> client;
   while (!client) client = Connect();
   server.join();
-  EXPECT_EQ(pipe_->PeerProcessId(), CurrentProcessId());
+  EXPECT_EQ(client->Write(Bytes("ours"), {}), kNoError);
+  EXPECT_EQ(Read(*pipe_), "ours");
 
   std::jthread foreign(
       [&] { RunAsOtherUser("link.bind(address('" + name + "c'))\nlink.listen()\nlink.accept()"); });

@@ -13,8 +13,6 @@
 #include <cstdlib>
 #include <memory>
 
-#include "platform/error.h"
-
 namespace pelmo::platform {
 namespace {
 

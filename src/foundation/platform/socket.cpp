@@ -45,16 +45,11 @@ Descriptor NewSocket() {
   return Descriptor(socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
 }
 
-std::optional<ucred> Peer(const Descriptor& socket) {
+bool IsOwnUser(const Descriptor& socket) {
   ucred peer;
   socklen_t size = sizeof peer;
-  if (getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0) return std::nullopt;
-  return peer;
-}
-
-bool IsOwnUser(const Descriptor& socket) {
-  std::optional<ucred> peer = Peer(socket);
-  return peer && peer->uid == CurrentUserId();
+  return getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 &&
+         peer.uid == CurrentUserId();
 }
 
 Descriptor Fail(uint32_t error) {
@@ -111,11 +106,6 @@ ssize_t Receive(int socket, std::span<std::byte> buffer, int flags) {
     if (errno == ECONNRESET && !std::exchange(was_reset, true)) continue;
     if (errno != EINTR) return size;
   }
-}
-
-uint32_t PeerProcess(const Descriptor& socket) {
-  std::optional<ucred> peer = Peer(socket);
-  return peer ? static_cast<uint32_t>(peer->pid) : 0;
 }
 
 uint32_t SocketWait::Wait(const Descriptor& socket, short events, std::stop_token stop,

@@ -10,7 +10,6 @@
 #include <span>
 #include <stop_token>
 #include <string>
-#include <string_view>
 #include <utility>
 
 namespace pelmo::platform {
@@ -47,8 +46,6 @@ std::optional<Descriptor> Accept(const Descriptor& listener);
 /// One message: its whole size, also when the buffer holds less; 0 at the end; -1 (`errno`). Does
 /// not wait.
 ssize_t Receive(int socket, std::span<std::byte> buffer, int flags = 0);
-
-uint32_t PeerProcess(const Descriptor& socket);
 
 /// Waits for sockets, for one thread at a time.
 class SocketWait {

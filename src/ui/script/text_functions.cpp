@@ -4,7 +4,6 @@
 // of a wide text. Both lie in one piece of memory, which goes when Lua has no more use for it.
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 #include <string>
 
 #include "codec/encoding.h"

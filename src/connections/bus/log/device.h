@@ -2,7 +2,6 @@
 #pragma once
 
 #include <memory>
-#include <span>
 #include <string_view>
 
 #include "bus/log/conf.h"
@@ -12,7 +11,6 @@ namespace pelmo::bus {
 
 enum KLGResult : int32_t {
   kKlgOk = 0,
-  kKlgFailure = -1,
   kKlgNoFile = static_cast<int32_t>(0x83020401),
   kKlgNoConnection = static_cast<int32_t>(0x83020402),
   kKlgForwardLoop = static_cast<int32_t>(0x83020403),

@@ -6,7 +6,6 @@
 //           Sec=0
 #pragma once
 
-#include <climits>
 #include <cstddef>
 #include <cstdint>
 #include <cstdio>

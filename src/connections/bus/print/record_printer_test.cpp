@@ -3,8 +3,6 @@
 #include <fmt/core.h>
 #include <gtest/gtest.h>
 
-#include <cstring>
-
 namespace pelmo::bus {
 namespace {
 

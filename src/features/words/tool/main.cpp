@@ -1,7 +1,6 @@
 // orva-words: makes the platform's word database from a list of words.
 #include <cstdio>
 #include <fstream>
-#include <iostream>
 #include <string>
 #include <vector>
 
