@@ -259,7 +259,7 @@ struct SpaceWorkVersionInfo {
   std::uint64_t file_size = 0;
   std::uint32_t version_id = 0;
   std::uint32_t last_update_time = 0;
-  std::uint32_t game_launched_time = 0;
+  std::uint32_t game_launched_time = 0;  // 0 where this library has uploaded it
   OrvaBaseString version;
   OrvaBaseString bucket_name;
   OrvaBaseString computer_name;  // who uploaded it
