@@ -495,12 +495,12 @@ TEST_F(Saves, AreThereWithoutTheCloudAndStayWithTheirPlayer) {
 TEST_F(Saves, OfAGameThatDoesNotWaitForATransferStay) {
   home_.Run([](Platform& ada) {
     EXPECT_EQ(ada.BeforeGame(), 0u);
-    ada.Play({"slot1=level 1"});
+    ada.Play({"saves/slot1=level 1"});  // a folder that the game spells in two ways
     for (const char* step : {"EditSpaceWork", "content_"}) {
       Ask("/sandbox/faults",
           R"([{"do": "delay", "seconds": 1, "times": 1, "path": ")" + std::string(step) + R"("}])");
       ada.saves().SynSvrFromClient();
-      ada.Play({std::string(step) + "=meanwhile"});
+      ada.Play({"Saves/" + std::string(step) + "=meanwhile"});
       ada.Next();
       EXPECT_EQ(ada.AfterGame(), kSDKErrorSyncNeedUpload) << "it came too late for " << step;
     }
@@ -510,12 +510,12 @@ TEST_F(Saves, OfAGameThatDoesNotWaitForATransferStay) {
     EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncNeedDownload);
     Ask("/sandbox/faults", R"([{"do": "delay", "seconds": 2, "path": "slot"}])");
     ada.saves().SynClientFromSvr();
-    EXPECT_EQ(ada.Play({"slot1=away", "slot1"}), "away\n");
+    EXPECT_EQ(ada.Play({"saves/slot1=away", "saves/slot1"}), "away\n");
     EXPECT_EQ(ada.Next(), kSDKErrorDownloadFailed) << "it would replace saves under the game";
     Ask("/sandbox/faults", "[]");
     EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncConflict);
     EXPECT_EQ(ada.Download(), 0u);
-    EXPECT_EQ(ada.Play({"slot1", "EditSpaceWork"}), "level 1\nmeanwhile\n");
+    EXPECT_EQ(ada.Play({"saves/slot1", "Saves/EditSpaceWork"}), "level 1\nmeanwhile\n");
   });
 }
 

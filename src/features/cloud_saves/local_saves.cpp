@@ -219,19 +219,24 @@ uint32_t LocalSaves::GetLocalFileStamp() {
 
 LocalSaves::FileStates LocalSaves::GetFileStates() const {
   FileStates states;
-  Current()->ForEachFile([&](const std::string& name, const platform::FileInfo& file) {
-    states[name] = {file.size, file.write_time};
-  });
+  const auto files = Current()->Read();
+  if (!files) return states;
+  for (const auto& [name, description] : *files) {
+    const auto file = platform::GetFileInfo(Current()->GetFileFullPath(name));
+    if (file) states[name] = {file->size, file->write_time};
+  }
   return states;
 }
 
 void LocalSaves::SetFilesToNormal(const FileStates& before, int64_t upload_time) {
   ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::SetFilesToNormal] Call");
   if (is_fixed_ || !HasDescription(*Current())) return;
+  FileStates now;
   Current()->Change([&](Descriptions& files) {
-    const FileStates now = GetFileStates();
+    now = GetFileStates();
     const auto has_changed = [&](const std::string& name) {
-      const auto old = before.find(name), state = now.find(name);
+      const auto old = before.find(name);
+      const auto state = now.find(name);
       const bool was_there = old != before.end(), is_there = state != now.end();
       if (!was_there || !is_there) return was_there != is_there;
       const auto& [size, time] = state->second;
@@ -244,6 +249,13 @@ void LocalSaves::SetFilesToNormal(const FileStates& before, int64_t upload_time)
       if (file.NoUpload == "1" || file.Modify != "1" || has_changed(name)) continue;
       file.Modify = "0";
       for (StorageFileBlock& block : file.FileBlocks) block.Modify = false;
+    }
+  });
+  // Who wrote before that was stored has still seen his mark.
+  Current()->Change([&](Descriptions& files) {
+    FileStates latest = GetFileStates();
+    for (auto& [name, file] : files) {
+      if (latest[name] != now[name]) file.Modify = "1";
     }
   });
 }

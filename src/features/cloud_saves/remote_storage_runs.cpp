@@ -94,7 +94,9 @@ bool OrvaRemoteStorageImpl::ReopenWork() {
     return true;
   }
   // What was known when the player decided still counts: an upload looks whether it is so.
-  const ::orva::SpaceWorkItem item = space_work_->GetItem();
+  ::orva::SpaceWorkItem item = space_work_->GetItem();
+  item.set_type(::orva::SPACE_WORK_TYPE_GAME_SAVE);  // a first upload that broke off leaves none
+  item.set_version_id(item.version_id());
   UserSpaceRequiredDatas who;
   who.orva_id = game_info_.user_id;
   who.game_id = game_info_.game_id;

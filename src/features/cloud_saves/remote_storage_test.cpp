@@ -1,6 +1,11 @@
 // One player's saves on two machines, which are two folders here.
+#include <chrono>
+#include <random>
+#include <thread>
+
 #include "cloud_saves/identity_files.h"
 #include "cloud_saves/saves_testing.h"
+#include "core/common_info.h"
 #include "link/named_pipe_mgr.h"
 #include "storage/storage_helper.h"
 
@@ -129,6 +134,20 @@ TEST_F(CloudSaves, AreFoundAfterAFirstUploadThatBrokeOff) {
   EXPECT_EQ(home_.Upload(), 0u);
 }
 
+TEST_F(CloudSaves, GoUpAfterAFirstUploadThatBrokeOff) {
+  home_.Save("slot1.sav", "home");
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
+  SandboxHost::Instance().SetFaults(R"([{"do": "refuse", "path": "content_"}])");
+  EXPECT_EQ(home_.Upload(), kSDKErrorUploadFailed);
+  SandboxHost::Instance().SetFaults("[]");
+  away_.Save("slot1.sav", "away");
+  EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(away_.Upload(), 0u);
+  EXPECT_EQ(home_.Upload(), kSDKErrorUploadFailed) << "it must not replace what nobody has seen";
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncConflict);
+  EXPECT_EQ(home_.Upload(), 0u);
+}
+
 TEST_F(CloudSaves, StayWhereARunningGameHasThem) {
   const auto run_game = [](bool runs) {
     NamedPipeMgr::Instance().SetGameProcess(kExample, std::vector<uint32_t>(runs ? 1 : 0, 7));
@@ -171,6 +190,33 @@ TEST_F(CloudSaves, StayWithTheirPlayerWhenAnotherOneComes) {
   EXPECT_EQ(StorageHvbHelper::Instance().GetStorageID(kExample), 0u)
       << "it would be the next one's";
   SandboxHost::Instance().SetFaults("[]");
+}
+
+TEST(LocalSavesTest, StayMarkedWhenTheyAreWrittenWhileAnUploadEnds) {
+  RemoteStorageGameInfo info;
+  const std::string root = NewFolder("written");
+  info.file_path = root + "/cloud_storage";
+  CommonInfo::Instance().SetLongValue(LongKey::kPlayer, kAda);
+  CommonInfo::Instance().SetWStringValue(FolderKey::kCloudRootFolder, root);
+  StorageHvbHelper& helper = StorageHvbHelper::Instance();
+  IOrvaFile* const log = helper.CreateFile("log", nullptr);
+  log->Write("begin", 5, nullptr);
+  helper.CreateFile("slot", nullptr)->Release();
+
+  LocalSaves saves(info);
+  std::mt19937 random(7);
+  for (int round = 0; round < 50; ++round) {
+    std::thread upload([&, before = saves.GetFileStates()] { saves.SetFilesToNormal(before, 0); });
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % 2000));
+    log->Write("on", 2, nullptr);  // and who is killed now never closes it
+    IOrvaFile* const slot = helper.CreateFile("slot", nullptr);
+    slot->Write("whole", 5, nullptr);
+    slot->Release();
+    upload.join();
+    ASSERT_FALSE(helper.FilePersisted("log")) << round;
+    ASSERT_FALSE(helper.FilePersisted("slot")) << round;
+  }
+  log->Release();
 }
 
 }  // namespace

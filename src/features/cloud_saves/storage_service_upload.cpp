@@ -143,6 +143,15 @@ void StorageServiceRoute::SetFilesToNormal(const Descriptions& sent) {
       }
     }
   });
+  // Who wrote before that was stored has still seen his mark.
+  saves_.Change([&](Descriptions& files) {
+    for (const auto& [name, write_time] : copied_) {
+      const auto file = files.find(name);
+      if (file != files.end() && WriteTimeOf(saves_.GetFileFullPath(name)) != write_time) {
+        file->second.Modify = "1";
+      }
+    }
+  });
 }
 
 }  // namespace pelmo

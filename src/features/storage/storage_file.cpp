@@ -85,7 +85,8 @@ uint32_t OrvaStorageFile::Pimpl::GetSize() {
   if (!file_.is_open()) {
     return ORVA_FAIL(0, "[OrvaRemoteStorage][GetSize]file_handle_ == INVALID_HANDLE_VALUE");
   }
-  return reads_as_empty_ ? 0 : static_cast<uint32_t>(file_.Size().value_or(0));
+  const uint64_t size = reads_as_empty_ ? 0 : file_.Size().value_or(0);
+  return static_cast<uint32_t>(std::min<uint64_t>(size, UINT32_MAX));
 }
 
 uint32_t OrvaStorageFile::Pimpl::Read(void* buffer, uint32_t size, OrvaResult* result) {

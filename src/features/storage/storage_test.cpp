@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include <filesystem>
 #include <map>
 
 #include "base/common.h"
@@ -255,6 +256,15 @@ TEST_F(StorageTest, WritesAndReadsOnWorkersInOrder) {
   EXPECT_EQ(file->AsyncWrite(large.data(), kMost + 1, ""), kFailure);
   EXPECT_EQ(file->AsyncWrite(nullptr, 1, ""), kFailure);
   EXPECT_EQ(Told("most"), "0  13/104857600");
+}
+
+TEST_F(StorageTest, ReadsSavesAboveFourGigabytes) {
+  Save("a", "begin");
+  std::filesystem::resize_file(Path("cloud_storage/files/a"), 1ull << 32);  // takes no room
+  const File file = Open("a");
+  EXPECT_EQ(file->GetSize(), UINT32_MAX);
+  EXPECT_EQ(file->AsyncRead(5, "begin"), kSuccess);
+  EXPECT_EQ(Told("begin"), "0 begin 0/5");
 }
 
 TEST_F(StorageTest, LosesNothingThatWasAcceptedBeforeTheEnd) {

@@ -32,7 +32,7 @@ RestoreStatus CheckBackup(const SpaceWorkLocalPaths& formal, const std::string& 
   }
   ORVA_LOG(kTrace, "[SpaceWork][RestoreContentFromBackup]begin check backup is complete");
   for (const auto& [path, entry] : description.files) {
-    const platform::PathText file = ContentPath(backup, path);
+    const platform::PathText file = backup + path;  // in any spelling
     const uint32_t error = platform::CheckReadable(file);
     if (error == platform::kFileNotFound) {
       return ORVA_FAIL(kBackupIncomplete,

@@ -122,8 +122,10 @@ OrvaResult ParseFromFileList(const std::string& base_folder, const std::set<std:
     }
     std::string file_path = path.substr(base_folder.size());
     std::ranges::replace(file_path, '\\', '/');
-    const OrvaResult result = AddLocalFile({.file_path = std::move(file_path), .local_path = path},
-                                           limits, stop, description);
+    // Whoever lists files may spell their folders in his own way.
+    const OrvaResult result =
+        AddLocalFile({.file_path = std::move(file_path), .local_path = platform::RealPath(path)},
+                     limits, stop, description);
     if (result != kSuccess) return result;
   }
   return kSuccess;

@@ -132,9 +132,8 @@ class Replacement : public Content {
                       {"gone/deep/x", "1"},
                       {"file", "2"},
                       {"folder/y", "3"}};
-  const Files new_ = {{"data.txt", "new"},  {"same", "same"},
-                      {"file/inside", "4"}, {"folder", "5"},
-                      {"last", "6"},        {"added/z", std::string(100'000, 'z')}};
+  const Files new_ = {{"data.txt", "new"}, {"same", "same"}, {"file/inside", "4"},
+                      {"folder", "5"},     {"last", "6"},    {"Gone/z", std::string(100'000, 'z')}};
 
   ContentDescription Fetch() {
     Write(paths_.temp.content_dir, new_);
@@ -177,6 +176,9 @@ TEST_F(Replacement, KeepsFilesWhosePathsAreOddlyWritten) {
 
 TEST_F(Replacement, BringsSavesBackWhenAFileIsMissing) {
   Install(old_, "1");
+  std::string installed = Common::ReadFileToString(paths_.formal.desc_file);
+  Common::ReplaceAll(&installed, "folder/y", "Folder/y");  // as the game has spelt it this time
+  platform::ReplaceFile(paths_.formal.desc_file, installed);
   const Files unlisted = {{"folder/made since", "7"}};
   Write(paths_.formal.content_dir, unlisted);
   for (const char* missing : {"file/inside", "folder", "last"}) {

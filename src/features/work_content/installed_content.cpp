@@ -66,10 +66,11 @@ void SetTimesOfFiles(const ContentDescription& description, const SpaceWorkLocal
   const auto info = platform::GetFileInfo(desc_file);
   if (!info) return;
   for (const auto& [path, entry] : description.files) {
-    // What a game has written meanwhile has to show as changed.
-    if (entry.write_time != 0 && !IsStillSameFile(entry)) continue;
-    const platform::PathText file = ContentPath(formal.content_dir, path);
-    if (Common::FileExists(file) && !platform::SetFileWriteTime(file, info->write_time)) {
+    auto file = platform::File::Open(ContentPath(formal.content_dir, path), platform::Access::kRead,
+                                     platform::Share::kAll, platform::Disposition::kOpenExisting);
+    // What a game has written meanwhile, or writes now, has to show as changed.
+    if (!file || (entry.write_time != 0 && !IsStillSameFile(entry))) continue;
+    if (!file->SetWriteTime(info->write_time)) {
       ORVA_LOG(kTrace, "[SpaceWork][RewriteFormalContent]SetFileTime failed {}",
                platform::LastError());
     }

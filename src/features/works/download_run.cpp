@@ -188,11 +188,14 @@ bool DownloadRun::LookWhatDiffers() {
 bool DownloadRun::RequestFile(const Source& source, const ContentFileEntry& entry) {
   const platform::PathText path = ContentPath(paths_.temp.content_dir, entry.file_path);
   if (CheckLocalContent({{entry.file_path, entry}}, paths_.temp.content_dir)) return true;
-  if (entry.is_empty) {
-    return (Common::CreateParentFolder(path) && platform::ReplaceFile(path, "")) ||
-           ORVA_FAIL(false, "[SpaceWork][DownloadFiles]create empty file {} failed with {}",
+  // Whoever downloads it finds its place as it is spelt here: "Data" and "data" stay two.
+  if (!Common::CreateParentFolder(path) ||
+      !platform::File::Open(path, platform::Access::kWrite, platform::Share::kAll,
+                            platform::Disposition::kCreateAlways)) {
+    return ORVA_FAIL(false, "[SpaceWork][DownloadFiles]create empty file {} failed with {}",
                      path.utf8(), platform::LastError());
   }
+  if (entry.is_empty) return true;
   std::string name = EscapePercent(entry.file_path);
   Common::ReplaceAll(&name, "?", "%3F");  // the signature follows the first one
   const std::string url = source.base_url + download_desc_.root_dir + name;

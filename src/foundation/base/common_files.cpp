@@ -34,6 +34,11 @@ bool CheckPlainName(const std::string& name) {
   return name.find_first_of(kSeparators) == name.npos || Fail(platform::kInvalidParameter);
 }
 
+/// A part of a path, looked for as the path itself.
+PathText PartOf(const PathText& path, std::string part) {
+  return path.is_as_spelt() ? PathText::AsSpelt(part) : PathText(part);
+}
+
 /// One folder whose parent is there; somebody else may make it at the same time.
 bool MakeFolder(const PathText& path) {
   if (platform::CreateFolder(path)) return true;
@@ -152,21 +157,21 @@ bool PathExists(const PathText& path) { return platform::PathExists(path); }
 bool CreateDirectoryRecursively(const PathText& folder) {
   const std::string& path = folder.utf8();
   if (path.empty()) return false;
-  if (const auto info = platform::GetFileInfo(path)) {
+  if (const auto info = platform::GetFileInfo(folder)) {
     return info->is_folder() ||
            ORVA_FAIL(false,
                      "[Common][CreateDirectoryRecursively]Could not create directory {}, already "
                      "exist item with attr {:X}",
                      path, info->attributes);
   }
-  std::string part = path;
+  PathText part = folder;
   bool made = MakeFolder(part);  // mostly only the last level is missing
   if (!made && LastError() != platform::kNameTooLong) {
     const bool has_drive = path.size() > 1 && path[1] == ':';
     size_t end = has_drive ? 2 : 0;
     do {
       end = std::min(path.find_first_of(kSeparators, end + 1), path.size());
-      part = path.substr(0, end);
+      part = PartOf(folder, path.substr(0, end));
       made = platform::FolderExists(part) || MakeFolder(part);
     } while (made && end < path.size());
   }
@@ -174,13 +179,13 @@ bool CreateDirectoryRecursively(const PathText& folder) {
          ORVA_FAIL(false,
                    "[Common][CreateDirectoryRecursively]Could not create directory {} with last "
                    "error {}",
-                   part, LastError());
+                   part.utf8(), LastError());
 }
 
 bool CreateParentFolder(const PathText& file) {
   const std::string folder = GetFolderOfPath(file.utf8());
   const bool is_in_root = folder.empty() && !file.utf8().empty() && IsPathSeparator(file.utf8()[0]);
-  return is_in_root || CreateDirectoryRecursively(folder);
+  return is_in_root || CreateDirectoryRecursively(PartOf(file, folder));
 }
 
 bool CopyFile(const PathText& from, const PathText& to) {

@@ -97,6 +97,8 @@ class File {
   uint64_t Position() const { return position_; }
   std::optional<uint64_t> Size() const;
   bool Truncate(uint64_t size);
+  /// Of this very file, whatever has its name by now.
+  bool SetWriteTime(int64_t write_time);
   /// Makes sure that the bytes are on the medium.
   bool Sync();
   /// False when the system reports a late error.

@@ -34,6 +34,11 @@ int64_t Ticks(const statx_timestamp& time) {
   return kUnixEpoch + time.tv_sec * kTicksInSecond + time.tv_nsec / 100;
 }
 
+timespec ToTimespec(int64_t ticks) {
+  // Split before the epochs are exchanged: no part is negative.
+  return {ticks / kTicksInSecond - kUnixEpoch / kTicksInSecond, ticks % kTicksInSecond * 100};
+}
+
 FileInfo ToFileInfo(std::string name, const Status& status, bool is_link) {
   const bool is_folder = S_ISDIR(status.stx_mode);
   FileInfo info{
@@ -85,11 +90,13 @@ bool SetFileAttributes(const PathText& path, uint32_t attributes) {
 
 bool SetFileWriteTime(const PathText& path, int64_t write_time) {
   const std::string system_path = SystemPath(path);
-  // Split before the epochs are exchanged: no part is negative.
-  const timespec times[2] = {{0, UTIME_OMIT},
-                             {(write_time / kTicksInSecond) - kUnixEpoch / kTicksInSecond,
-                              write_time % kTicksInSecond * 100}};
+  const timespec times[2] = {{0, UTIME_OMIT}, ToTimespec(write_time)};
   return utimensat(AT_FDCWD, system_path.c_str(), times, 0) == 0 || FailAt(system_path);
+}
+
+bool File::SetWriteTime(int64_t write_time) {
+  const timespec times[2] = {{0, UTIME_OMIT}, ToTimespec(write_time)};
+  return futimens(descriptor_, times) == 0 || FailWith();
 }
 
 bool FileExists(const PathText& path) {

@@ -193,6 +193,9 @@ TEST_F(FileTest, IsReplacedInOneStep) {
     EXPECT_GT(time, last) << "a change that nobody notices";
     last = time;
   }
+  auto old = File::Open(path, Access::kRead, Share::kAll, Disposition::kOpenExisting);
+  ASSERT_TRUE(old && ReplaceFile(path, "x") && old->SetWriteTime(last));
+  EXPECT_GT(GetFileInfo(path)->write_time, last) << "it is another file by now";
 
   chmod(path.c_str(), 0640);
   std::filesystem::create_symlink("settings", Path("link"));

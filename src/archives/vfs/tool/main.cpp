@@ -312,7 +312,7 @@ class Tool {
 
   void StartProgress(const std::vector<Entry>& entries) {
     uint64_t total = 0;
-    for (const Entry& entry : entries) total += kEntryCost + entry.size;
+    for (const Entry& entry : entries) total += uint64_t{kEntryCost} + entry.size;
     progress_ = Progress(total);
   }
 
