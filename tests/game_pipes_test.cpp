@@ -156,6 +156,9 @@ int RunPlatform(uint32_t game_process, OrvaID player) {
 
   const uint64_t account = player - kPlayer + kAccount;
   if (side.SetTicket(AccountTicket(servers, account)) != kSuccess) return 1;
+  OrvaTicketInfo refused = AccountTicket(servers, account + 1);  // and changes nothing
+  refused.status = 1;
+  if (side.SetTicket(refused) != kErrorInvalidParam) return 1;
   CallbackMgr::Instance().AddCallResult(
       kOrvaQueryOrvaIDResult, &platform,
       QueryProtocolMgr::Instance().AsyncQueryOrvaID(account, kGame));

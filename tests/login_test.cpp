@@ -93,13 +93,18 @@ void UsePlatformPages(Events* events) {
   EXPECT_EQ(utils.AsyncGetAuthenticatedURL(1, "other"), kSuccess);
   EXPECT_EQ(events->Next(kOrvaPlatformGetAuthenticatedURLResult), "1010002 700004 other; ");
 
+  SandboxSite(web).SetFaults(R"([{"do": "status", "status": 200, "times": 1, "path": "upticket",
+      "text": "{\"result\": 0, \"exp\": 900, \"iat\": 600, \"cookies\": []}"}])");
+  EXPECT_EQ(utils.AsyncSetupBrowserCookies("short"), kSuccess);
+  EXPECT_EQ(events->Next(kOrvaPlatformSetupCookieResult), "0 700004 short; ");
+
   EXPECT_EQ(utils.AsyncGetUrl(0, ""), kFailure);
   EXPECT_EQ(utils.AsyncGetUrl(1, "store"), kSuccess);
   EXPECT_EQ(events->Next(kOrvaGetUrlResult), "0 700004 store; ");
   EXPECT_NE(events->url.find("/web/store.html"), std::string::npos) << events->url;
 
   EXPECT_EQ(CookieOwner(), "nobody");
-  EXPECT_EQ(utils.AsyncSetupBrowserCookies("cookies"), kSuccess);
+  EXPECT_EQ(utils.AsyncSetupBrowserCookies("cookies"), kSuccess) << "others are not fetched yet";
   EXPECT_EQ(utils.AsyncSetupBrowserCookies("more"), kFailure);
   EXPECT_EQ(events->Next(kOrvaPlatformSetupCookieResult), "0 700004 cookies; ");
   EXPECT_EQ(CookieOwner(), "700004");
@@ -209,8 +214,12 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
   // One that hangs is as good as none. What is under way when another player comes is his.
   const Program hanging("'" ORVA_SANDBOX "/client.py' --until-input-ends --no-answers");
   ASSERT_TRUE(FireUntil([&] { return hanging.Heard("request"); }));
-  SandboxSite(web).SetFaults(R"([{"do": "delay", "seconds": 60, "times": 1, "path": "upticket"}])");
+  SandboxSite(web).SetFaults(R"([{"do": "delay", "seconds": 60, "times": 1, "path": "upticket"},
+      {"do": "delay", "seconds": 9, "times": 1, "path": "SessionTicket"},
+      {"do": "delay", "seconds": 9, "times": 1, "path": "Thirdparty"}])");
   EXPECT_EQ(OrvaPlatformFactory()->PlatformUtils()->AsyncSetupBrowserCookies("late"), kSuccess);
+  EXPECT_EQ(Helper().AsyncAcquirePlatformSessionTicket("hers"), kSuccess);
+  EXPECT_EQ(Helper().AsyncRequestPlatformGameNickname(7, "hers"), kSuccess);
   {
     EXPECT_EQ(Helper().AsyncPelmoLogin(0, "again"), kSuccess);
     const Person person("Sign in to Pelmo",
@@ -218,6 +227,8 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
                              "xdotool key Return"));
     EXPECT_EQ(events.Next(kOrvaLoginResult), "0 700004 again; ");
   }
+  EXPECT_EQ(events.Next(kOrvaAcquirePlatformSessionTicketResult), "0 700001 hers; ");
+  EXPECT_EQ(events.Next(kOrvaRequestPlatformGameNicknameResult), "0 700001 hers; ");
   EXPECT_EQ(events.Next(kOrvaPlatformSetupCookieResult), "0 700004 late; ");
   EXPECT_EQ(CookieOwner(), "700004");
   EXPECT_TRUE(events.heard.empty());

@@ -333,6 +333,11 @@ TEST_F(TextInput, AsksThePlatformForAWindowAndTakesWhatStandsInIt) {
     return content == "你好";
   }));
   EXPECT_EQ(helper_.EnableMultiLanguagesInput(false, {}), kSuccess);
+
+  ASSERT_EQ(helper_.ShowTextInputWindow({}), kSuccess);
+  helper_.GetTextInputContent(&content);
+  EXPECT_EQ(content, "") << "that was another window's";
+  EXPECT_EQ(helper_.HideTextInputWindow(), kSuccess);
 }
 
 TEST_F(TextInput, ChangesTheLanguageWhenThePlatformAsksForIt) {

@@ -61,7 +61,7 @@ class OrvaTextInputHelper {
   /// Takes the platform's client. Whether the player has closed the window again, the game sees
   /// from the text.
   virtual OrvaResult ShowTextInputWindow(const OrvaTextInputWindowOption& option) = 0;
-  /// What the player has written into that window when he last confirmed it.
+  /// What the player has written into that window; empty until he has confirmed it.
   virtual void GetTextInputContent(OrvaBaseString* content) = 0;
   virtual OrvaResult HideTextInputWindow() = 0;
 

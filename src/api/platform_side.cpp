@@ -65,6 +65,9 @@ class PlatformSide final : public OrvaPlatformSide,
   OrvaResult SetTicket(const OrvaTicketInfo& ticket, const OrvaBaseString& web_ticket,
                        const OrvaBaseString& business_ticket) override {
     if (!IsPlatform()) return kFailure;
+    if (!AppstoreInfo::IsGood(ticket)) {  // whoever is signed in stays so
+      return ORVA_FAIL(kErrorInvalidParam, "[OrvaPlatformSide]SetTicket, input param is invalid");
+    }
     SetPlayer({.account = ticket.user_id,
                .web_ticket = std::string(web_ticket),
                .business_ticket = std::string(business_ticket)});

@@ -67,14 +67,18 @@ bool AppstoreInfo::Initialize(const std::string& host, uint32_t port, bool use_h
   return true;
 }
 
+bool AppstoreInfo::IsGood(const OrvaTicketInfo& ticket) {
+  return ticket.status == 0 && ticket.user_id != 0 && ticket.ticket_length != 0 &&
+         ticket.ticket_length <= ticket.ticket.size();
+}
+
 OrvaResult AppstoreInfo::UpdateOrvaTicket(const OrvaTicketInfo& ticket) {
   uint64_t account = CurrentAccount();
   if (account == 0) {
     return ORVA_FAIL(kFailure, "[AppstoreInfo]UpdateOrvaTicket, hvb_id_ is invalid");
   }
   Qos::Instance().SetUserId(account);
-  if (ticket.status != 0 || ticket.user_id != account || ticket.ticket_length == 0 ||
-      ticket.ticket_length > ticket.ticket.size()) {
+  if (!IsGood(ticket) || ticket.user_id != account) {
     return ORVA_FAIL(kErrorInvalidParam, "[AppstoreInfo]UpdateOrvaTicket, info is invalid");
   }
   ServiceInvoke::SetOrvaTicket(ToServiceTicket(ticket));

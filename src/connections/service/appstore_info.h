@@ -43,6 +43,8 @@ class AppstoreInfo {
   /// Sets the platform's servers up for all calls; the first endpoint stays.
   bool Initialize(const std::string& host, uint32_t port, bool use_https);
 
+  /// Whether it is one at all.
+  static bool IsGood(const OrvaTicketInfo& ticket);
   /// `kErrorInvalidParam` for a ticket of somebody else than the player who is signed in.
   OrvaResult UpdateOrvaTicket(const OrvaTicketInfo& ticket);
   OrvaTicketInfo GetOrvaTicket() const;

@@ -13,6 +13,7 @@
 #include "base/redact.h"
 #include "codec/json.h"
 #include "codec/string_encoder.h"
+#include "core/log_cleaner.h"
 #include "core/settings.h"
 #include "http/transfer.h"
 #include "platform/clock.h"
@@ -169,6 +170,7 @@ void SaveOfflineQosData(const std::deque<QosRecord>& reports) {
     ORVA_LOG(kError, "[Qos]SaveOfflineQosData, ofs is NULL, file_path = [{}]", file);
   } else {
     ORVA_LOG(kTrace, "[Qos]SaveOfflineQosData, write json to cfg success");
+    ClearLogFile(Common::GetFolderOfPath(file), file);  // each run may leave one
   }
 }
 

@@ -2,7 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <filesystem>
+#include <fstream>
 
 #include "codec/string_encoder.h"
 #include "service/sandbox_testing.h"
@@ -77,14 +79,21 @@ TEST(Qos, PutsIntoAFileWhatCannotLeaveBeforeTheStop) {
   qos.Report({.kind = 1});
   ASSERT_TRUE(PumpUntil([&] { return host.AskJson("/sandbox/requests").size() == 1; }));
   for (int kind = 2; kind <= 5000; ++kind) qos.Report({.kind = kind});
-  EXPECT_FALSE(qos.Stop(std::chrono::milliseconds(10)));
 
   std::string program;
   ASSERT_TRUE(Common::GetProcessDirectory(&program));
+  const std::filesystem::path folder = platform::SystemPath(program + "\\CacheData\\QoS");
+  const std::filesystem::path old = folder / "orva.qos.old.info";
+  std::filesystem::create_directories(folder);
+  std::ofstream(old).close();
+  std::filesystem::last_write_time(
+      old, std::filesystem::file_time_type::clock::now() - std::chrono::hours(500));
+  EXPECT_FALSE(qos.Stop(std::chrono::milliseconds(10)));
+  EXPECT_FALSE(std::filesystem::exists(old)) << "files of earlier runs go in the end";
+
   const std::string start = "orva.qos.service_test." + std::to_string(platform::CurrentProcessId());
   std::string text;
-  for (const auto& file :
-       std::filesystem::directory_iterator(platform::SystemPath(program + "\\CacheData\\QoS"))) {
+  for (const auto& file : std::filesystem::directory_iterator(folder)) {
     if (!file.path().filename().string().starts_with(start)) continue;
     text = Common::ReadFileToString(file.path().string());
     std::filesystem::remove(file.path());

@@ -47,8 +47,10 @@ void ServicePolicy::SetPolicy(std::string_view json) {
       std::string domain = TextOf(entry, "domain"), isp = TextOf(entry, "isp");
       std::string addresses = TextOf(entry, "ip_list");
       if (domain.empty() || isp.empty() || addresses.empty()) continue;
-      domains_[domain].push_back(ParseIsp(isp, addresses));
-      seen_isps_.insert(domains_[domain].back().isp);
+      IspEntry news = ParseIsp(isp, addresses);
+      seen_isps_.insert(news.isp);
+      std::vector<IspEntry>& known = domains_[domain];
+      if (std::ranges::find(known, news) == known.end()) known.push_back(std::move(news));
     }
   }
   const Json::Value& client = root["client_ip_info"];

@@ -20,7 +20,7 @@ class ServicePolicy {
   /// `file` is where the addresses that worked last are kept, if its folder exists.
   explicit ServicePolicy(std::string file) : file_(std::move(file)) {}
 
-  /// Adds the addresses of a policy in JSON, and what it says of the client's own network.
+  /// Adds the new addresses of a policy in JSON, and what it says of the client's own network.
   void SetPolicy(std::string_view json);
 
   bool HasDomainIp(const std::string& domain);
@@ -37,6 +37,7 @@ class ServicePolicy {
   struct IspEntry {
     int32_t isp = 0;
     std::set<std::string> addresses;
+    bool operator==(const IspEntry&) const = default;
   };
 
   static IspEntry ParseIsp(const std::string& isp, const std::string& addresses);

@@ -36,6 +36,7 @@ std::vector<std::string> Addresses(ServicePolicy& policy, const std::string& dom
 TEST(ServicePolicy, ChoosesByTheClientsCarrier) {
   ServicePolicy policy("");
   policy.SetPolicy(kPolicy);
+  policy.SetPolicy(kPolicy);  // the platform says it with each greeting
   policy.SetPolicy("{");
   policy.SetPolicy("[]");
   policy.SetPolicy(R"({"tunnel_policy": 1, "client_ip_info": []})");

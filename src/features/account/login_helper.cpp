@@ -34,14 +34,14 @@ OrvaResult OrvaLoginHelperImpl::AsyncAcquirePlatformSessionTicket(const OrvaBase
   ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]AsyncAcquirePlatformSessionTicket");
   if (CurrentPlayer() == 0) return kFailure;
   return PostOperation([tag = std::string(user_data)] {
+    auto event = NewEvent<OrvaAcquirePlatformSessionTicketResult>(tag);  // another may sign in
     ::orva::GetAuthSessionTicketRequest request;
-    request.mutable_player()->set_orvaid(CurrentPlayer());
+    request.mutable_player()->set_orvaid(event->player);
     request.mutable_player()->set_gameid(CurrentGame());
     request.set_start_time(CommonInfo::Instance().GetIntValue(IntKey::kStartTime));
     ::orva::GetAuthSessionTicketResponse response;
     const bool answered = OrvaServiceWrapper(true).Request(
         "SessionKeeperServer.GetAuthSessionTicket", request, &response);
-    auto event = NewEvent<OrvaAcquirePlatformSessionTicketResult>(tag);
     event->session_ticket = response.ticket();
     if (answered && response.result() == 0) event->result = kSuccess;
     CallbackMgr::Instance().FireEvent(std::move(event));
@@ -55,6 +55,9 @@ OrvaResult OrvaLoginHelperImpl::AsyncRequestPlatformGameNickname(const OrvaGameI
                      "[OrvaLoginHelperImpl]AsyncRequestPlatformGameNickname game id is invalid");
   }
   return PostOperation([game_id, tag = std::string(user_data)] {
+    auto event = NewEvent<OrvaRequestPlatformGameNicknameResult>(tag);  // another may sign in
+    event->platform_game_id = game_id;
+    event->platform_nickname = GetPlayer().name;
     ::orva::QueryThirdpartyGamePlatformUserProfileRequest request;
     request.set_gameid(game_id);
     request.set_self_hvbid(CurrentAccount());
@@ -63,10 +66,6 @@ OrvaResult OrvaLoginHelperImpl::AsyncRequestPlatformGameNickname(const OrvaGameI
     ::orva::QueryThirdpartyGamePlatformUserProfileResponse response;
     const bool answered = OrvaServiceWrapper().Request(
         "UserProfileServer.QueryThirdpartyGamePlatformUserProfile", request, &response);
-
-    auto event = NewEvent<OrvaRequestPlatformGameNicknameResult>(tag);
-    event->platform_game_id = game_id;
-    event->platform_nickname = GetPlayer().name;
     if (!answered) {
       event->result = kErrorNetworkError;
       ORVA_LOG(kError, "[OrvaLoginHelperImpl]AsyncRequestPlatformGameNickname request failed");

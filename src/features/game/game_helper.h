@@ -37,8 +37,7 @@ class OrvaGameHelperImpl final : public IOrvaGameHelper,
  private:
   // game_queries.cpp. What queries blocks.
   OrvaResult QueryAllGameList();
-  /// False when the list cannot be had. It is loaded once a minute at most; who comes while
-  /// somebody else loads it goes on with the last one.
+  /// False when the list cannot be had. One that came within the last minute is good enough.
   bool EnsureAllGameList();
   OrvaResult DoQueryPlayerGameList(OrvaArray<OrvaGameOwnership>* game_list);
   OrvaResult DoQueryGameInfo(const OrvaArray<OrvaGameID>& game_ids,
@@ -53,7 +52,7 @@ class OrvaGameHelperImpl final : public IOrvaGameHelper,
 
   Guarded<std::set<OrvaGameID>> all_game_ids_;          // of the platform, but for the running game
   std::atomic<OrvaGameID> platform_game_id_ = 0;        // the running game, if it is among them
-  std::atomic<uint64_t> all_game_load_tick_ = 0;        // of the last load; 0 when it failed
+  std::atomic<uint64_t> all_game_load_tick_ = 0;        // of the last load; 0 before it
   std::atomic<OrvaGameID> pending_launch_game_id_ = 0;  // waits for the client to come up
   Guarded<std::map<OrvaGameID, uint32_t>> game_states_;
   uint32_t notice_queue_ = 0;  // keeps the client's notices in order

@@ -114,6 +114,14 @@ TEST_F(GameHelperTest, ListsThePlayersGames) {
   }
 }
 
+TEST_F(GameHelperTest, ListsTheGamesOfWhoHasAsked) {
+  host_.SetFaults(R"([{"do": "delay", "seconds": 1, "times": 1}])");
+  EXPECT_EQ(games_->AsyncQueryPlayerGameList(" mine"), kSuccess);
+  EXPECT_TRUE(PumpUntil([&] { return Asked("by_platform") == 1; }));
+  CommonInfo::Instance().SetLongValue(LongKey::kAccount, 900002);  // who has none
+  EXPECT_EQ(Told(), "0 mine 2000124:3 2000125:2\n");
+}
+
 TEST_F(GameHelperTest, AsksForFiftyGamesAtOnce) {
   const std::string list = R"({"do": "answer", "path": "by_platform", "answer": )";
   const std::string refusal =
@@ -184,6 +192,18 @@ TEST_F(GameHelperTest, HearsFromTheClient) {
   SignIn(0);
   client.Say(R"({"push": {"cmd": 6, "game_id": "7"}})");
   EXPECT_EQ(Told(), "0 ended 7\n") << "nobody can tell";
+}
+
+TEST_F(GameHelperTest, MissesNoNoticeWhileItLoadsTheGames) {
+  Program client(kClient);
+  ASSERT_TRUE(PumpUntil([&] { return client.Heard("ready"); }));
+  ASSERT_TRUE(PelmoConnector::Instance().ConnectToPelmo());
+  ASSERT_TRUE(PumpUntil([&] { return games_->GetGameState(kHarbour) != 0; }));
+  host_.SetFaults(R"([{"do": "delay", "seconds": 2, "times": 1}])");
+  games_->AsyncLaunchGame(kForeign);
+  ASSERT_TRUE(PumpUntil([&] { return Asked("by_platform") == 1; }));
+  client.Say(R"({"push": {"cmd": 5, "game_id": "2000124"}})");
+  EXPECT_EQ(Told(), "0 launched 2000124\n");
 }
 
 TEST_F(GameHelperTest, HasTheClientStartGames) {

@@ -75,14 +75,11 @@ OrvaResult OrvaGameHelperImpl::QueryAllGameList() {
 bool OrvaGameHelperImpl::EnsureAllGameList() {
   constexpr uint64_t kMinute = 60'000;
   if (CurrentPlayer() == 0) return false;
-  const uint64_t now = platform::TickCount();
-  uint64_t last = all_game_load_tick_;
-  const bool is_recent = last != 0 && now - last < kMinute;
-  // Where the exchange fails, another worker has just begun to load it.
-  if (is_recent || !all_game_load_tick_.compare_exchange_strong(last, now)) return true;
-  if (QueryAllGameList() == kSuccess) return true;
-  all_game_load_tick_ = 0;
-  return false;
+  const uint64_t now = platform::TickCount(), last = all_game_load_tick_;
+  if (last != 0 && now - last < kMinute) return true;
+  if (QueryAllGameList() != kSuccess) return false;
+  all_game_load_tick_ = now;  // not before there is a list
+  return true;
 }
 
 bool OrvaGameHelperImpl::IsKnownGame(OrvaGameID game_id) const {
@@ -103,13 +100,14 @@ OrvaResult OrvaGameHelperImpl::AsyncQueryPlayerGameList(const OrvaBaseString& us
 }
 
 OrvaResult OrvaGameHelperImpl::DoQueryPlayerGameList(OrvaArray<OrvaGameOwnership>* game_list) {
+  const uint64_t account = CurrentAccount();  // another player may sign in meanwhile
   const OrvaResult loaded = QueryAllGameList();
   if (loaded != kSuccess) return loaded;
   const std::set<OrvaGameID> games = all_game_ids_.Get();
   int batches = 0, failures = 0;
   for (auto game = games.begin(); game != games.end(); ++batches) {
     ::orva::QueryUserGameBatchRequest request;
-    request.set_hvbid(CurrentAccount());
+    request.set_hvbid(account);
     while (game != games.end() && request.game_id_list_size() < kBatch) {
       request.add_game_id_list(*game++);
     }

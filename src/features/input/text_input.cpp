@@ -90,6 +90,7 @@ OrvaResult OrvaIMEHelperImpl::ShowTextInputWindow(const OrvaTextInputWindowOptio
     return kFailure;
   }
   is_password_ = option.show_password_input;
+  content_.clear();
   return kSuccess;
 }
 

@@ -81,8 +81,10 @@ class FriendPushMsgImpl final : public FriendPushMsg {
     ORVA_LOG(kTrace,
              "[PushMsg]SendMessageToUsers, game_id=[{}], user hvb id count=[{}],cmd_id = [{}]",
              game_id, hvb_ids.count(), cmd_id);
+    const uint64_t sender = CurrentAccount();
     uint32_t accepted = 0;
     for (uint32_t first = 0; first < hvb_ids.count() && !IsStopping(); first += kBatch) {
+      if (CurrentAccount() != sender) break;  // who plays now has not written it
       const uint32_t end = std::min(first + kBatch, hvb_ids.count());
       auto request =
           NewMessage<::orva::PushMessageToBatchUserRequest>(game_id, cmd_id, message, size);

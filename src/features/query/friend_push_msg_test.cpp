@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "core/common_info.h"
 #include "service/sandbox_testing.h"
 
@@ -47,6 +49,20 @@ TEST(FriendPushMsg, GoesToManyInParts) {
 
   host.SetFaults(R"([{"do": "answer", "answer": {"result": 5}}])");
   EXPECT_EQ(messages.SendMessageToUsers(kGame, Accounts(kAda, 2), 7, "a", 1), 1061004);
+}
+
+TEST(FriendPushMsg, SendsNothingInTheNameOfTheNextPlayer) {
+  const SandboxHost& host = SandboxHost::Instance();
+  host.SetFaults(R"([{"do": "delay", "seconds": 1, "times": 1}])");
+  CommonInfo::Instance().SetLongValue(LongKey::kAccount, kAda);
+  std::thread sender([] {
+    EXPECT_EQ(FriendPushMsg::Instance().SendMessageToUsers(kGame, Accounts(kAda, 51), 7, "a", 1),
+              kSuccess);
+  });
+  while (host.AskJson("/sandbox/requests").empty()) std::this_thread::yield();
+  CommonInfo::Instance().SetLongValue(LongKey::kAccount, kBjorn);
+  sender.join();
+  EXPECT_EQ(host.AskJson("/sandbox/messages").size(), 50u);
 }
 
 TEST(FriendPushMsg, RefusesWhatIsNoMessage) {

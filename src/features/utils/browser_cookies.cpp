@@ -1,4 +1,5 @@
 // The cookies with which a browser is signed in to the platform's pages.
+#include <algorithm>
 #include <optional>
 
 #include "account/player.h"
@@ -55,6 +56,7 @@ bool ReadCookie(const Json::Value& item, uint64_t expires, OrvaPlatformCookie* c
 /// Nothing when a part of the answer is bad: then the old cookies are better.
 std::optional<SiteCookies> ReadCookies(const Json::Value& answer) {
   constexpr uint64_t kEndOfYear3000 = 32'535'215'999, kEarlier = 600;  // seconds
+  constexpr int64_t kShortestMs = 60'000;  // or games would ask the site in every frame
   uint64_t expires = 0, issued = 0;
   if (!ReadNumber(answer, "exp", &expires)) {
     return ORVA_FAIL(std::nullopt, "{}, expires not uint64", kName);
@@ -69,7 +71,8 @@ std::optional<SiteCookies> ReadCookies(const Json::Value& answer) {
   if (items == nullptr || !items->isArray()) {
     return ORVA_FAIL(std::nullopt, "{}, cookies not array", kName);
   }
-  SiteCookies cookies{.valid_ms = static_cast<int64_t>((expires - issued - kEarlier) * 1000)};
+  SiteCookies cookies{.valid_ms = std::max(
+                          static_cast<int64_t>((expires - issued - kEarlier) * 1000), kShortestMs)};
   for (const Json::Value& item : *items) {
     if (!item.isObject()) return ORVA_FAIL(std::nullopt, "{}, cookies item not object", kName);
     OrvaPlatformCookie cookie;

@@ -34,7 +34,9 @@ bool IsSecretName(std::string_view name) {
 }
 
 /// Words that are secrets in an address, and harmless elsewhere.
-bool IsSecretQueryName(std::string_view name) { return name == "key" || name == "code"; }
+bool IsSecretQueryName(std::string_view name) {
+  return name == "key" || name == "code" || name == "sig";
+}
 
 /// Also in an address that is itself a value of a query.
 bool BeginsInQuery(std::string_view text, size_t name) {

@@ -20,6 +20,7 @@ TEST(Redact, HidesSecretsWhereverTheyStandBesideTheirName) {
        "to=https%3A%2F%2Fh%3Fcode%3D***%26key%3D***%26id%3D5"},
       {"proxy http://me:pw@host:80/", "proxy http://***@host:80/"},
       {"http://h/a?X-Amz-Signature=12ab34 failed", "http://h/a?X-Amz-Signature=*** failed"},
+      {"http://h/a?sv=2&sig=12ab34", "http://h/a?sv=2&sig=***"},
       // header lines
       {"X-Orva-Credential:QUJD\r\nHost: h\r\n", "X-Orva-Credential:***\r\nHost: h\r\n"},
       {"set-cookie: a=b; Path=/\r\nLocation: /x", "set-cookie: ***\r\nLocation: /x"},
