@@ -42,8 +42,10 @@ write_chinese() {
     xdotool type n
     sleep 0.5
   done
-  xdotool key Escape
-  while is_seen Candidates; do sleep 0.1; done
+  while is_seen Candidates; do
+    xdotool key Escape
+    sleep 0.5
+  done
   xdotool key --repeat 20 BackSpace
   xdotool type --delay 200 nihao
   keep candidates

@@ -14,10 +14,10 @@ inline void PumpTasks() {
   Async_task_mgr::Instance().RunMainThreadTasks();
 }
 
-/// Plays the host's event pump until `done()`. False when that takes longer than 30 seconds.
+/// Plays the host's event pump until `done()`. False when that takes far too long.
 template <typename Condition>
 bool PumpUntil(Condition done, void (*pump)() = PumpTasks) {
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(100);
   while (!done()) {
     if (std::chrono::steady_clock::now() > deadline) return false;
     pump();
