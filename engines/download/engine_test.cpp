@@ -204,6 +204,19 @@ TEST_F(DownloadEngine, BeginsAnewWithAnotherFile) {
   EXPECT_THAT(Statuses("new"), testing::ElementsAre(200));
 }
 
+TEST_F(DownloadEngine, MixesNoTwoFilesWhenTheServerDoesNotCompareThem) {
+  EXPECT_EQ(engine_->StopTask(StartSlowly("mixed")), 1U);
+  site_.SetFaults(R"([{"do": "change", "path": "/files/"}])");
+  EXPECT_EQ(reports_.Wait(Start(Url("mixed") + "?careless", "mixed")).error, 0U);
+  EXPECT_TRUE(Read("mixed") == Content(kLarge, 2));
+}
+
+TEST_F(DownloadEngine, AsksOnWhenTheServerSendsOnlySomeOfTheRest) {
+  EXPECT_EQ(engine_->StopTask(StartSlowly("pieces")), 1U);
+  EXPECT_EQ(reports_.Wait(Start(Url("pieces") + "?most=3000000", "pieces")).error, 0U);
+  EXPECT_TRUE(Read("pieces") == Content(kLarge));
+}
+
 TEST_F(DownloadEngine, BeginsAnewWhenSomebodyElseHasFinishedTheFile) {
   const uint32_t task = StartSlowly("shared");
   EXPECT_EQ(engine_->StopTask(task), 1U);

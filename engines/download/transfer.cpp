@@ -52,6 +52,16 @@ std::optional<uint64_t> FirstByte(std::string_view content_range) {
   return first;
 }
 
+/// "bytes 100-199/200" is of a file of 200; 0 when the server does not tell.
+uint64_t WholeSize(std::string_view content_range) {
+  uint64_t size = 0;
+  const size_t slash = content_range.find('/');
+  if (slash == content_range.npos) return size;
+  std::from_chars(content_range.data() + slash + 1, content_range.data() + content_range.size(),
+                  size);
+  return size;
+}
+
 }  // namespace
 
 Transfer::Transfer(uint32_t task, const std::string& url, const std::string& path,
@@ -94,13 +104,15 @@ void Transfer::Prepare() {
   has_whole_header_ = is_paused_ = false;
   file_error_ = 0;
   begin_ = 0;
+  tag_.clear();
   headers_.reset();
   if (const std::optional<PartialFile::Rest> rest = file_.FindRest()) {
     // The last byte once more: also of a file that was whole there is something to send.
     begin_ = rest->size - 1;
+    tag_ = rest->tag;
     const std::string range = "Range: bytes=" + std::to_string(begin_) + "-";
     headers_.reset(curl_slist_append(nullptr, range.c_str()));
-    curl_slist_append(headers_.get(), ("If-Range: " + rest->tag).c_str());
+    curl_slist_append(headers_.get(), ("If-Range: " + tag_).c_str());
   }
   size_ = measured_size_ = begin_;
   curl_easy_setopt(easy(), CURLOPT_HTTPHEADER, headers_.get());
@@ -157,14 +169,17 @@ bool Transfer::Check(bool file_operation) {
 /// Whether the server sends no end of the file that fits to ours.
 bool Transfer::IsRestRefused() const {
   constexpr long kPartOfFile = 206, kNoSuchPart = 416;
-  return status() == kNoSuchPart ||
-         (status() == kPartOfFile && FirstByte(Header("Content-Range")) != begin_);
+  if (status() != kPartOfFile) return status() == kNoSuchPart;
+  const std::string tag = Header("ETag");  // not every server heeds If-Range
+  return FirstByte(Header("Content-Range")) != begin_ || (!tag.empty() && tag != tag_);
 }
 
 Transfer::Outcome Transfer::EndRequest(CURLcode code) {
   std::lock_guard lock(lock_);
   if (is_abandoned_) return {.error = CURLE_ABORTED_BY_CALLBACK};
   if (code == CURLE_OK && !has_whole_header_) code = CURLE_WEIRD_SERVER_REPLY;
+  // A server may send less than the rest that it was asked for.
+  if (code == CURLE_OK && size_ < WholeSize(Header("Content-Range"))) code = CURLE_PARTIAL_FILE;
   const bool is_whole = code == CURLE_OK && (file_.is_open() || OpenFile()) &&  // an empty one
                         Check(file_.TakePlace());
   file_.Close();

@@ -75,6 +75,7 @@ class Transfer {
   Allowance* const common_allowance_;
   bool is_paused_ = false;
   uint64_t begin_ = 0;  // where in the file the request's bytes begin
+  std::string tag_;     // of the file that it goes on with
   uint64_t size_ = 0;
   uint64_t furthest_ = 0;  // that earlier requests have come
   uint64_t measured_size_ = 0;
