@@ -205,7 +205,7 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
   {
     const std::string asked = testing::TempDir() + "orva_asked";
     EXPECT_EQ(Helper().AsyncPelmoLogin(0, "alone"), kSuccess);
-    const Person person("Welcome back", "touch " + asked + "; sleep 0.5; " + Keys("key Return"));
+    const Person person("Welcome back", "touch " + asked + "; sleep 0.5; xdotool key Return");
     EXPECT_TRUE(FireUntil([&] { return platform::DeleteFile(asked); }));
     client->Say(R"({"die": true})");
     EXPECT_EQ(events.Next(kOrvaLoginResult), "1010001 700001 alone; ");

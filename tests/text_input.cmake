@@ -1,5 +1,5 @@
 # Chinese typed into a game's window, with the real input method, on a screen of its own.
-foreach(program ibus-daemon dbus-run-session xdotool xvfb-run)
+foreach(program ibus-daemon dbus-run-session xdotool Xvfb)
   find_program(${program}_PROGRAM ${program} REQUIRED)
 endforeach()
 find_file(LIBPINYIN libpinyin.xml PATHS /usr/share/ibus/component NO_DEFAULT_PATH REQUIRED)

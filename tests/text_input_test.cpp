@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <csignal>
 #include <fstream>
 #include <iostream>
@@ -191,14 +192,27 @@ class TextInput : public testing::Test, public IOrvaEvent {
     window_.TakeKeys();
   }
 
-  /// Types the letters, and chooses the text from what is offered.
+  /// Types the letters, and chooses the text from what is offered. Begins anew when the game gets a
+  /// letter, since the input method is too late for it.
   void Write(const std::string& letters, std::string_view text) {
-    Type("type --delay 50 " + letters);
     int key = 0;
-    ASSERT_TRUE(Until([&] { return (key = KeyOf(text)) != 0; })) << JsonValueToString(composition_);
+    while (key == 0) {
+      window_.TakeKeys();
+      Type("type --delay 50 " + letters);
+      const auto has_missed_one = [this] { return !WithoutLoneReleases(window_.keys()).empty(); };
+      ASSERT_TRUE(Until([&] { return (key = KeyOf(text)) != 0 || has_missed_one(); }))
+          << JsonValueToString(composition_);
+      if (key == 0) GiveUpText();
+    }
     Type("key " + std::to_string(key));
     ASSERT_TRUE(Until([&] { return written_.ends_with(text) && states_.ends_with('3'); }))
         << states_;
+  }
+
+  void GiveUpText() {
+    Type("key Escape");
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    Until([=] { return std::chrono::steady_clock::now() > end; });
   }
 
   /// 0 until all letters have come.
