@@ -13,6 +13,7 @@
 #include "orva/platform.h"
 #include "person.h"
 #include "platform/file.h"
+#include "platform/process.h"
 #include "service/sandbox_testing.h"
 
 namespace pelmo {
@@ -203,7 +204,8 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
   }
   // And without the client a yes is worth nothing.
   {
-    const std::string asked = testing::TempDir() + "orva_asked";
+    const std::string asked =
+        testing::TempDir() + "orva_asked_" + std::to_string(platform::CurrentProcessId());
     EXPECT_EQ(Helper().AsyncPelmoLogin(0, "alone"), kSuccess);
     const Person person("Welcome back", "touch " + asked + "; sleep 0.5; xdotool key Return");
     EXPECT_TRUE(FireUntil([&] { return platform::DeleteFile(asked); }));

@@ -193,6 +193,7 @@ TEST_F(CloudSaves, StayWithTheirPlayerWhenAnotherOneComes) {
 }
 
 TEST(LocalSavesTest, StayMarkedWhenTheyAreWrittenWhileAnUploadEnds) {
+  OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);  // no server runs
   RemoteStorageGameInfo info;
   const std::string root = NewFolder("written");
   info.file_path = root + "/cloud_storage";
