@@ -105,6 +105,7 @@ void UsePlatformPages(Events* events) {
   EXPECT_NE(events->url.find("/web/store.html"), std::string::npos) << events->url;
 
   EXPECT_EQ(CookieOwner(), "nobody");
+  SandboxSite(web).SetFaults(R"([{"do": "delay", "seconds": 1, "times": 1, "path": "upticket"}])");
   EXPECT_EQ(utils.AsyncSetupBrowserCookies("cookies"), kSuccess) << "others are not fetched yet";
   EXPECT_EQ(utils.AsyncSetupBrowserCookies("more"), kFailure);
   EXPECT_EQ(events->Next(kOrvaPlatformSetupCookieResult), "0 700004 cookies; ");
@@ -115,6 +116,8 @@ void FilterWords(Events* events) {
   IOrvaPlatformUtils& utils = *OrvaPlatformFactory()->PlatformUtils();
   OrvaDirtyWordsCheckResult checked;
   EXPECT_EQ(utils.DirtyWordsFilter("heck", true, &checked), kErrorUtilsDirtyWordsNotReady);
+  SandboxSite(web).SetFaults(
+      R"([{"do": "delay", "seconds": 1, "times": 1, "path": "DownloadDirtyWordsLib"}])");
   EXPECT_EQ(utils.AsyncSetupDirtyWordsFilter("words"), kSuccess);
   EXPECT_EQ(utils.AsyncSetupDirtyWordsFilter("again"), kFailure);
   EXPECT_EQ(events->Next(kOrvaPlatformDirtyWordsFilterSetupResult), "0 700004 words; ");

@@ -266,14 +266,14 @@ TEST_F(Game, HearsOnceThatItsPageIsLostAndCanLoadItAgain) {
     TakeEvents();
     ASSERT_TRUE(KillOwnPrograms(program)) << program;
     ASSERT_TRUE(WaitFor("error"));
+    const int frames = (std::lock_guard(mutex_), frames_);
     page_->Refresh();
     ASSERT_TRUE(WaitFor("loaded /web/shop.html"));
+    EXPECT_TRUE(WaitUntil([&] { return frames_ > frames; })) << program;
     std::lock_guard lock(mutex_);
     EXPECT_EQ(std::ranges::count(events_, "crashed"), 1) << program;
     EXPECT_EQ(std::ranges::count(events_, "error"), 1) << program;
   }
-  const int frames = (std::lock_guard(mutex_), frames_);
-  EXPECT_TRUE(WaitUntil([&] { return frames_ > frames; }));
 }
 
 TEST_F(Game, HearsThatThereIsNobodyToShowItsPage) {

@@ -27,9 +27,13 @@ constexpr const char* kListener = R"(
   });
 )";
 
+/// A page that is asked for can fail with a connection that the browser opened ahead and gave up.
+constexpr int kLoadsAgain = 5;
+
 struct Page {
   unsigned control;
   std::string ca_file = {};
+  int loads_again = 0;      // how often it still may
   bool has_failed = false;  // a load, whose end is still told
   bool error_page_follows = false;
   bool is_error_page = false;
@@ -100,6 +104,10 @@ gboolean OnFailure(WebKitWebView* view, WebKitLoadEvent, char* address, GError* 
   Page& page = StateOf(view);
   page.has_failed = true;
   if (g_error_matches(error, WEBKIT_NETWORK_ERROR, WEBKIT_NETWORK_ERROR_CANCELLED)) return FALSE;
+  if (g_error_matches(error, G_IO_ERROR, G_IO_ERROR_CANCELLED) && page.loads_again-- > 0) {
+    webkit_web_view_load_uri(view, address);
+    return TRUE;
+  }
   SendFailure(view, address, error->message);
   if (IsPicture(view)) return TRUE;
   page.error_page_follows = !g_error_matches(
@@ -135,7 +143,9 @@ gboolean OnUnknownCertificate(WebKitWebView* view, char* address, GTlsCertificat
   GUri* uri = g_uri_parse(address, G_URI_FLAGS_NONE, nullptr);
   const std::string host = uri != nullptr ? g_uri_get_host(uri) : "";
   if (uri != nullptr) g_uri_unref(uri);
-  if (!IsVouchedFor(certificate, host, StateOf(view).ca_file)) return FALSE;
+  Page& page = StateOf(view);
+  if (!IsVouchedFor(certificate, host, page.ca_file)) return FALSE;
+  page.has_failed = true;
   webkit_web_context_allow_tls_certificate_for_host(webkit_web_view_get_context(view), certificate,
                                                     host.c_str());
   webkit_web_view_load_uri(view, address);
@@ -179,6 +189,7 @@ GtkWidget* NewPage(unsigned control) {
 
 void Navigate(GtkWidget* page, const std::string& address, const std::string& ca_file) {
   StateOf(page).ca_file = ca_file;
+  StateOf(page).loads_again = kLoadsAgain;
   webkit_web_view_load_uri(WEBKIT_WEB_VIEW(page), address.c_str());
 }
 
