@@ -69,17 +69,18 @@ Page::Page(Program* program, uint32_t web_id, std::string url, WebRender::WebRec
 
 void Page::Send(const char* command, Json::Value values, Frame memory) {
   values["control"] = number_;
-  program_.Send(command, std::move(values), std::move(memory));
+  program_.Send(run_, command, std::move(values), std::move(memory));
 }
 
 void Page::Tell(const char* command, Json::Value values) {
   std::lock_guard lock(mutex_);
-  if (!is_lost_) Send(command, std::move(values));
+  if (run_ != 0) Send(command, std::move(values));
 }
 
 /// The first time, and again after the program or the page has been lost.
 void Page::Begin() {
-  if (std::exchange(is_lost_, false)) {
+  if (run_ == 0) {
+    run_ = program_.Start();
     Json::Value page;
     page["scroll_bars"] = (style_ & WebRender::kWebScrollBars) != 0;
     Send("page", std::move(page));
@@ -144,7 +145,7 @@ bool Page::Navigate(const char16_t* url) {
 
 void Page::Refresh() {
   std::lock_guard lock(mutex_);
-  if (is_lost_ || has_failed_) return Begin();
+  if (run_ == 0 || has_failed_) return Begin();
   Send("refresh");
 }
 
@@ -153,12 +154,12 @@ void Page::SetViewRect(const WebRender::WebRect* view) {
   std::lock_guard lock(mutex_);
   const bool has_new_size = Width(*view) != Width(view_) || Height(*view) != Height(view_);
   view_ = *view;
-  if (has_new_size && !is_lost_) SendView();
+  if (has_new_size && run_ != 0) SendView();
 }
 
 uint32_t Page::HandleWindowMessage(uint32_t message, uint32_t first, uint32_t second, uint32_t) {
   std::lock_guard lock(mutex_);
-  if (is_lost_) return 0;
+  if (run_ == 0) return 0;
   std::vector<Order> orders = input_.Read(message, first, second);
   for (Order& order : orders) Send(order.command, std::move(order.values));
   return orders.empty() ? 0 : 1;
@@ -169,7 +170,7 @@ void Page::SetActive(bool active) {
   is_active_ = active;
   Json::Value values;
   values["active"] = active;
-  if (!is_lost_) Send("active", std::move(values));
+  if (run_ != 0) Send("active", std::move(values));
 }
 
 bool Page::AddJsEventListener(const char16_t* name) {
@@ -190,17 +191,22 @@ void Page::SetZoomLevel(double level) {
   zoom_ = level;
   Json::Value values;
   values["level"] = level;
-  if (!is_lost_) Send("zoom", std::move(values));
+  if (run_ != 0) Send("zoom", std::move(values));
 }
 
 void Page::OnEvent(const Json::Value& event) {
-  if (std::unique_lock lock(mutex_); is_lost_) return;
+  uint32_t run;
+  {
+    std::lock_guard lock(mutex_);
+    run = run_;
+  }
+  if (run == 0) return;
   const std::string name = TextOf(event, "event");
   if (name == "painted") return OnPainted(event);
   if (name == "loaded" || name == "failed") return OnNavigated(event, name == "loaded");
   if (name == "crashed") {
     Tell("drop");
-    return OnLost();
+    return OnLost(run);
   }
   std::lock_guard lock(sink_mutex_);
   if (sink_ == nullptr) return;
@@ -248,7 +254,7 @@ void Page::OnPainted(const Json::Value& event) {
 
 void Page::OnReturned(const void* bits) {
   std::lock_guard lock(mutex_);
-  if (frame_ && frame_->bytes().data() == bits && !is_lost_) Send("returned");
+  if (frame_ && frame_->bytes().data() == bits && run_ != 0) Send("returned");
 }
 
 /// Where the browser refuses an address, such as another service's port, it shows an empty page.
@@ -271,11 +277,12 @@ void Page::OnNavigated(const Json::Value& event, bool succeeded) {
   sink_->OnDocumentComplete(web_id_, 0);
 }
 
-void Page::OnLost() {
+void Page::OnLost(uint32_t run) {
   std::u16string url;
   {
     std::lock_guard lock(mutex_);
-    if (std::exchange(is_lost_, true)) return;  // which has been told
+    if (run_ != run) return;  // which has been told
+    run_ = 0;
     input_ = {};
     url = pelmo::Utf8ToWide(url_);
   }

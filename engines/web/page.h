@@ -48,7 +48,8 @@ class Page final : public WebRender::IXBlinkWebBrowser {
 
   // On the program's thread.
   void OnEvent(const Json::Value& event);
-  void OnLost();
+  /// That run of the program has ended.
+  void OnLost(uint32_t run);
   /// The picture has been looked at.
   void OnReturned(const void* bits);
 
@@ -73,7 +74,7 @@ class Page final : public WebRender::IXBlinkWebBrowser {
   int32_t frame_number_ = 0;
   bool is_new_frame_ = true;
   bool has_begun_ = false;
-  bool is_lost_ = true;  // the program does not hold it (yet)
+  uint32_t run_ = 0;  // of the program, that holds it; 0 while none does
   bool is_active_ = true;
   bool has_failed_ = false;  // there is nothing to refresh
   double zoom_ = 1;

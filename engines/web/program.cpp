@@ -15,16 +15,21 @@ void Program::SetPath(std::string path) {
   path_ = std::move(path);
 }
 
-void Program::Send(const char* command, Json::Value values,
+uint32_t Program::Start() {
+  std::lock_guard lock(mutex_);
+  if (!run_) {
+    run_ = std::make_shared<Run>(Run{++last_run_});
+    thread_.Start([this, run = run_] { Serve(run); });
+  }
+  return run_->number;
+}
+
+void Program::Send(uint32_t run, const char* command, Json::Value values,
                    std::shared_ptr<pelmo::platform::SharedBuffer> memory) {
   constexpr size_t kMostWaiting = 10'000;
   values["command"] = command;
   std::lock_guard lock(mutex_);
-  if (!run_) {
-    run_ = std::make_shared<Run>();
-    thread_ = {};
-    thread_.Start([this, run = run_] { Serve(run); });
-  }
+  if (!run_ || run_->number != run) return;
   run_->waiting.push_back({pelmo::JsonValueToString(values), std::move(memory)});
   Flush(*run_);
   if (run_->is_ready && run_->waiting.size() > kMostWaiting) run_->partner->HangUp();
@@ -39,14 +44,16 @@ void Program::Flush(Run& run) {
 
 void Program::Stop() {
   pelmo::platform::Thread thread;
+  std::shared_ptr<Run> run;
   {
     std::lock_guard lock(mutex_);
-    if (!run_) return;
-    if (run_->partner) run_->partner->HangUp();
-    run_.reset();
+    run = std::exchange(run_, nullptr);
+    if (!run) return;
+    if (run->partner) run->partner->HangUp();
     thread = std::move(thread_);
   }
   thread.JoinFor(1s);
+  on_end_(run->number);
 }
 
 void Program::Serve(const std::shared_ptr<Run>& run) {
@@ -64,7 +71,7 @@ void Program::Serve(const std::shared_ptr<Run>& run) {
   if (run != run_) return;
   run_.reset();
   lock.unlock();
-  on_end_();
+  on_end_(run->number);
 }
 
 /// Until the program ends, or is stopped.

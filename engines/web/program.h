@@ -1,5 +1,4 @@
-// The program that holds the pages. It is started with the first order, and again after it has
-// ended.
+// The program that holds the pages. Each run of it has a number, and forgets what another one held.
 #pragma once
 
 #include <json/value.h>
@@ -17,16 +16,20 @@ namespace web {
 
 class Program {
  public:
-  /// Both on a thread of this object's. After `on_end` the program holds no page any more; so it is
-  /// also when it could not be started.
-  Program(std::function<void(const Json::Value& event)> on_event, std::function<void()> on_end)
+  /// Both on a thread of this object's, but for an end that `Stop` brings. After `on_end` that run
+  /// holds no page any more; so it is also when the program could not be started.
+  Program(std::function<void(const Json::Value& event)> on_event,
+          std::function<void(uint32_t run)> on_end)
       : on_event_(std::move(on_event)), on_end_(std::move(on_end)) {}
 
   void SetPath(std::string path);
-  /// Does not wait; in their order. What cannot be sent any more is the program's end.
-  void Send(const char* command, Json::Value values,
+  /// The run that goes on, or a new one.
+  uint32_t Start();
+  /// Does not wait; in their order. A run that has ended takes nothing, and one that takes nothing
+  /// is ended.
+  void Send(uint32_t run, const char* command, Json::Value values,
             std::shared_ptr<pelmo::platform::SharedBuffer> memory = nullptr);
-  /// It is started again when it is needed. Not to be called on its thread.
+  /// Not to be called on its thread.
   void Stop();
 
  private:
@@ -35,9 +38,10 @@ class Program {
     std::shared_ptr<pelmo::platform::SharedBuffer> memory;
   };
   struct Run {
-    std::unique_ptr<pelmo::platform::PartnerProgram> partner;
+    uint32_t number;
+    std::unique_ptr<pelmo::platform::PartnerProgram> partner = {};
     bool is_ready = false;
-    std::deque<Packet> waiting;
+    std::deque<Packet> waiting = {};
   };
 
   void Serve(const std::shared_ptr<Run>& run);
@@ -45,10 +49,11 @@ class Program {
   void Flush(Run& run);
 
   const std::function<void(const Json::Value&)> on_event_;
-  const std::function<void()> on_end_;
+  const std::function<void(uint32_t)> on_end_;
   std::mutex mutex_;  // over all below, and over what a run holds
   std::string path_;
   std::shared_ptr<Run> run_;
+  uint32_t last_run_ = 0;
   pelmo::platform::Thread thread_;
 };
 

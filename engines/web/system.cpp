@@ -20,13 +20,13 @@ System::System()
             const auto page = number.isUInt() ? Find(number.asUInt()) : nullptr;
             if (page) page->OnEvent(event);
           },
-          [this] {
+          [this](uint32_t run) {
             std::vector<std::shared_ptr<Page>> pages;
             {
               std::lock_guard lock(mutex_);
               for (const auto& [number, page] : pages_) pages.push_back(page);
             }
-            for (const auto& page : pages) page->OnLost();
+            for (const auto& page : pages) page->OnLost(run);
           }) {}
 
 std::shared_ptr<Page> System::Find(uint32_t page) {
