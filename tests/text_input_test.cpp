@@ -28,7 +28,7 @@ using namespace ::orva::orva_game_protocol;
 
 constexpr uint64_t kGame = 2000123, kPlayer = 700001;
 constexpr uint32_t kUsKeyboard = 0x804;
-constexpr int kAttempts = 5;  // on a busy machine the input method may be too late for a key
+constexpr int kAttempts = 20;  // on a busy machine the input method may be too late for a key
 
 Program* platform_program = nullptr;
 
@@ -159,6 +159,13 @@ class TextInput : public testing::Test, public IOrvaEvent {
         OrvaFireEvents);
   }
 
+  /// The same for a few seconds: IBus may lose what is typed the moment a window gets the keyboard.
+  template <typename Condition>
+  void AwaitSoon(Condition condition) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(3);
+    Until([&] { return condition() || std::chrono::steady_clock::now() > end; });
+  }
+
   uint32_t Pinyin() const {
     OrvaInputLanguageInfo info;
     for (uint32_t i = 0; languages_.GetInputLanguageByIndex(i, &info) == kSuccess; ++i) {
@@ -184,11 +191,12 @@ class TextInput : public testing::Test, public IOrvaEvent {
   /// Until the input method takes it. Some are slow at first, and the game gets what they are too
   /// late for.
   void WriteSign(const std::string& key, std::string_view sign) {
-    while (!written_.ends_with(sign)) {
+    for (int attempt = 0; attempt < kAttempts && !written_.ends_with(sign); ++attempt) {
       window_.TakeKeys();
       Type("key " + key);
-      ASSERT_TRUE(Until([&] { return written_.ends_with(sign) || window_.keys().size() == 4; }));
+      AwaitSoon([&] { return written_.ends_with(sign) || window_.keys().size() == 4; });
     }
+    ASSERT_TRUE(written_.ends_with(sign)) << window_.keys();
     window_.TakeKeys();
   }
 
@@ -196,14 +204,14 @@ class TextInput : public testing::Test, public IOrvaEvent {
   /// letter, since the input method is too late for it.
   void Write(const std::string& letters, std::string_view text) {
     int key = 0;
-    while (key == 0) {
+    for (int attempt = 0; attempt < kAttempts && key == 0; ++attempt) {
       window_.TakeKeys();
       Type("type --delay 50 " + letters);
       const auto has_missed_one = [this] { return !WithoutLoneReleases(window_.keys()).empty(); };
-      ASSERT_TRUE(Until([&] { return (key = KeyOf(text)) != 0 || has_missed_one(); }))
-          << JsonValueToString(composition_);
+      AwaitSoon([&] { return (key = KeyOf(text)) != 0 || has_missed_one(); });
       if (key == 0) GiveUpText();
     }
+    ASSERT_NE(key, 0) << JsonValueToString(composition_);
     Type("key " + std::to_string(key));
     ASSERT_TRUE(Until([&] { return written_.ends_with(text) && states_.ends_with('3'); }))
         << states_;
@@ -211,8 +219,7 @@ class TextInput : public testing::Test, public IOrvaEvent {
 
   void GiveUpText() {
     Type("key Escape");
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
-    Until([=] { return std::chrono::steady_clock::now() > end; });
+    AwaitSoon([] { return false; });
   }
 
   /// 0 until all letters have come.
