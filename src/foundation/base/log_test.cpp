@@ -406,6 +406,8 @@ TEST_F(Log, IsThereForEachOfTwoThatStartAtTheSameMoment) {
   TextFileSink second(folder_.string(), "orva.twin.log", true, kDefaultLogServiceKeys);
   first.Write("\nof the first");
   second.Write("\nof the second");
+  first.Close();  // the last bytes wait for a whole block
+  second.Close();
   EXPECT_THAT(ReadLog(first.path()), HasSubstr("of the first"));
   EXPECT_THAT(ReadLog(second.path()), HasSubstr("of the second"));
   EXPECT_THAT(second.path(), StartsWith(folder_.string()));
