@@ -24,6 +24,7 @@ class Program {
   explicit Program(const std::string& arguments, const std::string& program = "/usr/bin/python3")
       : output_("/tmp/orva_program_" + std::to_string(platform::CurrentProcessId()) + "_" +
                 std::to_string(++count_)) {
+    platform::DeleteFile(output_);  // of a process that had this number and was killed
     input_ = popen(("exec " + program + " " + arguments + " > " + output_).c_str(), "w");
   }
   ~Program() {

@@ -83,8 +83,7 @@ void DownloadRun::OnStarted(const GameMessage& package) {
   if (!has_started) {
     ORVA_LOG(kError, "[SpaceWork][OnStartDownload]Start download file failed with {}",
              answer.result());
-    qos_.platform_error = answer.result();
-    qos_.failed_url = WithoutSign(answer.remote_url());
+    NoteFailedFile(answer.result(), answer.remote_url());
   }
   GoOn(state);
 }
@@ -98,10 +97,16 @@ void DownloadRun::OnResult(const GameMessage& package) {
   ORVA_LOG(kTrace, "[SpaceWork][OnDownloadResult]{}", Redact(result.ShortDebugString()));
   if (!succeeded) {
     ORVA_LOG(kTrace, "[SpaceWork]Download one file failed with {}", result.result());
-    qos_.platform_error = result.result();
-    qos_.failed_url = WithoutSign(result.remote_url());
+    NoteFailedFile(result.result(), result.remote_url());
   }
   GoOn(state);
+}
+
+void DownloadRun::NoteFailedFile(uint32_t error, const std::string& url) {
+  qos_.With([&](SpaceWorkDownloadQos& qos) {
+    qos.platform_error = error;
+    qos.failed_url = WithoutSign(url);
+  });
 }
 
 void DownloadRun::OnPipeEnded(uint32_t pipe_id) {

@@ -54,7 +54,10 @@ bool DownloadRun::Refresh() {
   UpdateMetaInternalOptions options;
   options.with_detail = options.query_item = true;
   SpaceWorkProcessErrorCode step = kStepNone;
-  if (work_->UpdateMetadataTask(caller_, "", options, &qos_, &step) != kSuccess) {
+  SpaceWorkDownloadQos qos;
+  const OrvaResult result = work_->UpdateMetadataTask(caller_, "", options, &qos, &step);
+  qos_.Set(std::move(qos));
+  if (result != kSuccess) {
     ORVA_LOG(kError, "[SpaceWork][UpdateBeforeDownload]update failed or download url is empty \n{}",
              work_->GetItem().ShortDebugString());
     return Fail(kErrorUserSpaceGetWorkDetailFailed, step);
@@ -100,18 +103,21 @@ bool DownloadRun::FindSource(Source* source) {
 
 bool DownloadRun::FetchDescription(const Source& source) {
   ORVA_LOG(kTrace, "[SpaceWork][DownloadDescFile]called");
-  qos_.desc_url = GetDescDownloadUrl(source.base_url, source.version_id);
-  if (qos_.desc_url.empty()) {
+  const std::string url = GetDescDownloadUrl(source.base_url, source.version_id);
+  qos_.With([&](SpaceWorkDownloadQos& qos) { qos.desc_url = url; });
+  if (url.empty()) {
     return Fail(kErrorUserSpaceGetWorkDetailFailed, kStepDescriptionAddress);
   }
   HttpClientResponse response;
   if (!OrvaHttpClient::Instance().PerformHttpRequest(
           {.type = HttpClientRequest::kGet,
-           .url = fmt::format("{}?sign={}", qos_.desc_url, source.sign),
+           .url = fmt::format("{}?sign={}", url, source.sign),
            .connect_timeout = 10},
           &response)) {
-    qos_.failed_url = qos_.desc_url;
-    qos_.call_error = static_cast<uint32_t>(response.code);
+    qos_.With([&](SpaceWorkDownloadQos& qos) {
+      qos.failed_url = url;
+      qos.call_error = static_cast<uint32_t>(response.code);
+    });
     return Fail(kErrorUserSpaceDescFileInvalid, kStepDescriptionFetch);
   }
   Json::Value value;

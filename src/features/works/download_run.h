@@ -62,6 +62,7 @@ class DownloadRun final : public SyncRun, public INamedPipeListener {
 
   void OnStarted(const GameMessage& package);
   void OnResult(const GameMessage& package);
+  void NoteFailedFile(uint32_t error, const std::string& url);
   void GoOn(FileRequests::State state);
   /// Ends the run, unless it replaces files already.
   void Abort();

@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "base/common.h"
+#include "work_content/content_scan.h"
 #include "work_content/results.h"
+#include "works/sync_run.h"
 
 namespace pelmo {
 namespace {
@@ -109,6 +112,41 @@ TEST_F(Attributes, RefuseWhatNoUploadCouldSend) {
   work_->LoadItem(item_);
   EXPECT_EQ(work_->SetShareLevel(kOrvaSpaceWorkShareLevelPrivate), kErrorInvalidParam);
   EXPECT_EQ(work_->SetShareLevel(kOrvaSpaceWorkShareLevelPublic), kSuccess);
+}
+
+struct CancelledRun final : SyncRun {
+  using SyncRun::SyncRun;
+  void Run() override {}
+  OrvaResult Cancel() override {
+    InnerComplete({.result = kErrorUserSpaceUserCancelSync});
+    return kSuccess;
+  }
+  void Release() override {}
+  OrvaSpaceWorkSyncProgress GetProgress() const override { return {}; }
+};
+
+TEST(SyncRun, FinishesAnEarlierReplacementAlsoWhenItEndsBeforeItsWorkerBegins) {
+  char folder[] = "/tmp/orva-run-XXXXXX";
+  const std::string root = mkdtemp(folder);
+  const std::shared_ptr<SpaceWork> work(
+      SpaceWork::Make({.user_data_path = root, .orva_id = 7, .game_id = 8, .space_work_id = 42}),
+      [](SpaceWork* made) { made->Release(); });
+  const WorkPaths paths = work->GetPaths();
+  const auto write = [](const std::string& path, const std::string& text) {
+    ASSERT_TRUE(Common::CreateParentFolder(path));
+    ASSERT_TRUE(platform::ReplaceFile(path, text));
+  };
+  write(paths.formal.content_dir + "a", "old");
+  write(paths.temp.content_dir + "a", "new");
+  ContentDescription description{.version = "2", .not_loaded = false};
+  ASSERT_EQ(ParseFromFolder(paths.temp.content_dir, {}, {}, &description, nullptr), kSuccess);
+  write(paths.formal.desc_file + "_orvanew", DescToText(description));  // it was killed here
+
+  const auto run = std::make_shared<CancelledRun>(
+      SyncStart{.work = work->shared_from_this(), .claim = WorkClaim::Take(42, paths.folder)});
+  run->Cancel();
+  EXPECT_EQ(Common::ReadFileToString(paths.formal.content_dir + "a"), "new");
+  Common::DeleteDirAndFile(root, true, true);
 }
 
 }  // namespace

@@ -26,16 +26,25 @@ SyncRun::SyncRun(SyncStart start)
 
 void SyncRun::Execute() {
   const bool is_over = CatchAll("[SpaceWork][SyncRun]", [this] {
-    if (claim_) FinishReplacement(work_->GetPaths());
+    FinishEarlierRun();
     Run();
   });
   if (!is_over) InnerComplete({.result = kFailure});
+}
+
+void SyncRun::FinishEarlierRun() {
+  std::call_once(earlier_run_, [this] {
+    CatchAll("[SpaceWork][FinishEarlierRun]", [this] {
+      if (claim_) FinishReplacement(work_->GetPaths());
+    });
+  });
 }
 
 bool SyncRun::End(const SyncOutcome& outcome) {
   if (has_ended_.exchange(true)) {
     return ORVA_FAIL(false, "[SpaceWork][InnerComplete]Called when no sync now");
   }
+  FinishEarlierRun();
   const WorkPaths paths = work_->GetPaths();
   // The next run goes on with what a broken replacement, or the library's end, has left there.
   if (outcome.result != kErrorUserSpaceReplaceOldFileFailed && !paths.temp.folder.empty() &&
@@ -60,17 +69,18 @@ void SyncRun::InnerComplete(const SyncOutcome& outcome) {
              static_cast<uint32_t>(outcome.result));
   }
   const auto item = work_->GetItem();
-  qos_.space_work_id = id;
-  qos_.succeeded = succeeded;
-  qos_.result = outcome.result;
-  qos_.step = outcome.step;
-  qos_.elapsed_ms = static_cast<uint32_t>((Now() - start_) / 1'000'000);
-  qos_.file_size = item.file_size();
-  qos_.transferred_bytes = progress.finished_bytes;
-  qos_.work_type =
+  SpaceWorkDownloadQos qos = qos_.Get();
+  qos.space_work_id = id;
+  qos.succeeded = succeeded;
+  qos.result = outcome.result;
+  qos.step = outcome.step;
+  qos.elapsed_ms = static_cast<uint32_t>((Now() - start_) / 1'000'000);
+  qos.file_size = item.file_size();
+  qos.transferred_bytes = progress.finished_bytes;
+  qos.work_type =
       1 + static_cast<uint32_t>(id != 0 ? item.type() : static_cast<int>(work_->type()));
-  qos_.is_upload = progress.state == kOrvaSpaceWorkSyncStateUploading;
-  if (!OrvaSDKGlobal::Instance().IsPlatformOffline()) Qos::Instance().Report(qos_.ToRecord());
+  qos.is_upload = progress.state == kOrvaSpaceWorkSyncStateUploading;
+  if (!OrvaSDKGlobal::Instance().IsPlatformOffline()) Qos::Instance().Report(qos.ToRecord());
   FireResult(outcome);
 }
 

@@ -9,8 +9,10 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <string>
 
+#include "base/guarded.h"
 #include "tasks/stop.h"
 #include "work_content/installed_content.h"
 #include "work_content/sync_qos.h"
@@ -63,15 +65,19 @@ class SyncRun : public std::enable_shared_from_this<SyncRun> {
   const std::shared_ptr<SpaceWork> work_;
   const WorkCaller caller_;
   std::unique_ptr<WorkClaim> claim_;
-  SpaceWorkDownloadQos qos_;
+  Guarded<SpaceWorkDownloadQos> qos_;  // whoever ends the run reports it
 
  private:
+  /// Puts what an earlier run has left half replaced into its place, once: whoever ends this run
+  /// early needs it as well, for it lies in the temp area.
+  void FinishEarlierRun();
   /// False when somebody has ended the run already.
   bool End(const SyncOutcome& outcome);
   void FireResult(const SyncOutcome& outcome) const;
 
   const std::string user_data_;
   const int64_t start_;  // nanoseconds of the monotonic clock
+  std::once_flag earlier_run_;
   std::atomic<bool> has_ended_ = false;
 };
 

@@ -153,11 +153,11 @@ OrvaResult UploadRun::UploadContents() {
   }
   const std::string text = DescToText(upload_desc_);
   ORVA_LOG(kTrace, "[SpaceWork][UploadContents]desc content = \n{}", text);
-  const OrvaResult result = UploadFileToNim({.content = text, .url = qos_.desc_url});
+  const std::string url = DescriptionUrl();
+  const OrvaResult result = UploadFileToNim({.content = text, .url = url});
   return result == kSuccess
              ? result
-             : ORVA_FAIL(result, "[SpaceWork][UploadContents]Upload desc to {} failed",
-                         qos_.desc_url);
+             : ORVA_FAIL(result, "[SpaceWork][UploadContents]Upload desc to {} failed", url);
 }
 
 bool UploadRun::IsStillCurrentVersion() {
@@ -219,10 +219,12 @@ OrvaResult UploadRun::UploadFileToNim(NimUploadRequest request) {
   current_bytes_ = 0;
   stored_bytes_ += stored;
   if (stored != 0) return kSuccess;
-  qos_.uploader_error = uploader.GetErrorCode();
-  qos_.uploader_text1 = uploader.GetErrorText1();
-  qos_.uploader_text2 = uploader.GetErrorText2();
-  qos_.failed_url = uploader.GetErrorText3();
+  qos_.With([&](SpaceWorkDownloadQos& qos) {
+    qos.uploader_error = uploader.GetErrorCode();
+    qos.uploader_text1 = uploader.GetErrorText1();
+    qos.uploader_text2 = uploader.GetErrorText2();
+    qos.failed_url = uploader.GetErrorText3();
+  });
   const OrvaResult result = MapUploaderError(uploader.GetErrorCode());
   return result != kSuccess ? result : kFailure;
 }

@@ -91,11 +91,11 @@ bool UploadRun::Create() {
                                             .response = " pb response:{}",
                                             .failure = " invoke failed with {}"},
                                            &request, &response);
-  qos_.server_retcode = static_cast<uint32_t>(response.retcode());
-  if (!call.ok) {
-    qos_.call_error = static_cast<uint32_t>(call.ResultCode());
-    return Fail(call.Result());
-  }
+  qos_.With([&](SpaceWorkDownloadQos& qos) {
+    qos.server_retcode = static_cast<uint32_t>(response.retcode());
+    if (!call.ok) qos.call_error = static_cast<uint32_t>(call.ResultCode());
+  });
+  if (!call.ok) return Fail(call.Result());
   // Without a number nobody would ever find the work again.
   if (response.retcode() != 0 || response.item().sw_id() == 0) {
     ORVA_LOG(kError, "{} response failed with retcode = {}", kName, response.retcode());
@@ -191,7 +191,7 @@ bool UploadRun::GetTickets() {
   context_.read = std::move((*tickets)[kReadCurrent]);
   context_.upload = std::move((*tickets)[kWriteNew]);
   context_.shown = std::move((*tickets)[kReadNew]);
-  qos_.desc_url = GetDescDownloadUrl(context_.upload.url, context_.next_version);
+  qos_.With([&](SpaceWorkDownloadQos& qos) { qos.desc_url = DescriptionUrl(); });
   return Proceeds();
 }
 

@@ -64,6 +64,9 @@ class UploadRun final : public SyncRun, public NimListener {
   OrvaResult UploadOnePreview(const std::string& path, std::string* url);
   OrvaResult UploadFileToNim(NimUploadRequest request);
   bool IsStillCurrentVersion();
+  std::string DescriptionUrl() const {
+    return GetDescDownloadUrl(context_.upload.url, context_.next_version);
+  }
   bool IsDescriptionOurs() const;
 
   // The record (upload_item.cpp).
