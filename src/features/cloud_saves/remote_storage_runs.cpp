@@ -197,7 +197,11 @@ uint32_t OrvaRemoteStorageImpl::DecideWithWork() {
   if (server_size == 0) saves_->CutFilesFromStorageToSpaceWork();
   if (!saves_->IsReadable()) return kSDKErrorSyncError;
   const uint32_t status = saves_->CheckFilesStatusOfFolder(server_size);
-  if (server_size == 0) return status == kSDKErrorSyncNeedDownload ? 0 : status;
+  if (server_size == 0) {  // his first upload broke off
+    const auto folder = GetFixedFolder();
+    if (folder && folder->is_anothers()) return kSDKErrorNotSamePlayer;
+    return status == kSDKErrorSyncNeedDownload ? 0 : status;
+  }
   OrvaBaseString local_version, server_version;
   space_work_->GetLocalVersion(&local_version);
   space_work_->GetVersion(&server_version);
@@ -325,7 +329,9 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::Download() {
     ReportQuality(18, 18, 0);
     return DownFileEvent(kSDKErrorDownloadFailed);
   }
-  if (space_work_->GetSpaceWorkID() == 0) return DownFileEvent(0);  // he has no saves yet
+  const bool has_saves =
+      space_work_->GetSpaceWorkID() != 0 && (!makes_room || space_work_->GetWorkFileSize() != 0);
+  if (!has_saves) return DownFileEvent(0);
   UseWork();
   ReportQuality(20, 0, 0);
   const auto transferred = Transfer(Direction::kDownload, "download_remote_storage");

@@ -104,6 +104,24 @@ TEST_F(CloudSaves, OfAnotherPlayerInTheGamesOwnFolderGiveWay) {
   EXPECT_EQ(machine.Start(), 0u);
 }
 
+TEST_F(CloudSaves, OfAnotherPlayerGiveWayAlsoAfterAFirstUploadThatBrokeOff) {
+  const std::string own = NewFolder("own") + "/saves";
+  Machine machine(NewFolder("fixed"), &told_, own);
+  ASSERT_TRUE(Common::CreateDirectoryRecursively(own));
+  ASSERT_TRUE(platform::ReplaceFile(own + "/slot1", "Ada's"));
+  EXPECT_EQ(machine.Start(), kSDKErrorSyncNeedUpload);
+  SandboxHost::Instance().SetFaults(R"([{"do": "refuse", "path": "content_"}])");
+  EXPECT_EQ(machine.Upload(), kSDKErrorUploadFailed);
+  SandboxHost::Instance().SetFaults("[]");
+
+  ASSERT_TRUE(platform::ReplaceFile(own + "/slot1", "Ben's"));
+  ASSERT_TRUE(SaveFixedContentUser(own, kExample, kAda + 1));
+  EXPECT_EQ(machine.Start(), kSDKErrorNotSamePlayer);
+  EXPECT_EQ(machine.Download(), 0u);
+  EXPECT_FALSE(Common::FileExists(own + "/slot1"));
+  EXPECT_EQ(Common::ReadFileToString(own + '_' + std::to_string(kAda + 1) + "/slot1"), "Ben's");
+}
+
 TEST_F(CloudSaves, AreTheirPlayersAlsoWhereNobodyCanBeAsked) {
   const std::string own = NewFolder("own") + "/saves";
   Machine machine(NewFolder("fixed"), &told_, own);
