@@ -464,7 +464,21 @@ TEST_F(Saves, OfACrashedGameWaitForTheirPlayer) {
     EXPECT_EQ(ada.AfterGame(), kSDKErrorGameCrash);
     EXPECT_EQ(ada.Upload(), 0u) << "he wants to keep them";
     EXPECT_EQ(ada.AfterGame(), 0u);
+    ada.Play({"crash"});
+    EXPECT_EQ(ada.AfterGame(), 0u) << "it has saved nothing";
+    ada.Play({"slot1=level 2"});
+    EXPECT_EQ(ada.AfterGame(), kSDKErrorSyncNeedUpload) << "this time it has ended well";
   });
+}
+
+TEST_F(Saves, AreNotLookedForWhereNoneWereMade) {
+  for (int times = 1; times <= 2; ++times) {
+    home_.Run([=](Platform& ada) {
+      EXPECT_EQ(ada.BeforeGame(), 0u);
+      ada.Play({});
+      EXPECT_EQ(ada.AfterGame(), 0u) << "game " << times;
+    });
+  }
 }
 
 TEST_F(Saves, AreThereWithoutTheCloudAndStayWithTheirPlayer) {

@@ -105,7 +105,7 @@ class PlatformSide final : public OrvaPlatformSide,
     if (!games_.contains(process) || !IsPlatform()) return;
     OverlayLink::Instance().RemoveGame(process);  // whose pages go, while it is known
     const auto game = games_.extract(process);
-    if (crashed) NoteCrash(game_id, game.mapped().greeting.initialize_info().user_data_path());
+    NoteGameEnd(game_id, game.mapped().greeting.initialize_info().user_data_path(), crashed);
     RecordProcesses(game_id);
     connected_.erase(process);
     NamedPipeMgr::Instance().RemovePipe(process + kFirstGamePipe);

@@ -6,6 +6,7 @@
 #include "cloud_saves/remote_storage.h"
 #include "cloud_saves/share_saves.h"
 #include "core/common_info.h"
+#include "platform/file.h"
 #include "storage/storage_helper.h"
 #include "work_content/installed_content.h"
 
@@ -113,8 +114,14 @@ void FillStorage(OrvaGameInitializeInfo* info) {
 
 void NoteGameStart(OrvaGameID game_id) { OrvaRemoteStorageImpl::OnGameStarts(game_id); }
 
-void NoteCrash(OrvaGameID game_id, const std::string& user_data_path) {
-  if (!user_data_path.empty()) SaveGameCrashIdentify(user_data_path + "\\cloud_storage", game_id);
+void NoteGameEnd(OrvaGameID game_id, const std::string& user_data_path, bool crashed) {
+  if (user_data_path.empty()) return;
+  const std::string saves = user_data_path + "\\cloud_storage";
+  if (crashed) {
+    SaveGameCrashIdentify(saves, game_id);
+  } else {
+    platform::DeleteFile(GameCrashIdentifyPath(saves, game_id));
+  }
 }
 
 }  // namespace pelmo

@@ -23,7 +23,8 @@ void FillStorage(::orva::orva_game_protocol::OrvaGameInitializeInfo* info);
 /// A game's process can find its saves from now on.
 void NoteGameStart(OrvaGameID game_id);
 
-/// Whoever carries the saves of this game's player next asks him whether he wants to keep them.
-void NoteCrash(OrvaGameID game_id, const std::string& user_data_path);
+/// After a crash, whoever carries the saves of this game's player next asks him whether he wants to
+/// keep them.
+void NoteGameEnd(OrvaGameID game_id, const std::string& user_data_path, bool crashed);
 
 }  // namespace pelmo

@@ -262,10 +262,10 @@ uint32_t OrvaRemoteStorageImpl::CheckAtExit() {
         {local_version.text(), server_version.text(), space_work_->GetWorkFileSize(), check},
         GetFixedFolder());
   }
-  if (std::exchange(exit_remap_, false)) {
-    if (check == kSDKErrorSyncConflict) check = kSDKErrorSyncNeedUpload;
-    if (check == kSDKErrorSyncNeedDownload) check = 0;
-  }
+  const bool is_new = std::exchange(exit_remap_, false);
+  const bool is_cloud_empty = is_new || space_work_->GetWorkFileSize() == 0;
+  if (is_new && check == kSDKErrorSyncConflict) check = kSDKErrorSyncNeedUpload;
+  if (is_cloud_empty && check == kSDKErrorSyncNeedDownload) check = 0;
   return DecideAtExit(check, last_result_);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <string>
+#include <vector>
 
 #include "platform/error.h"
 #include "platform/process.h"
@@ -10,16 +11,30 @@
 namespace pelmo::platform {
 namespace {
 
+constexpr const char* kFolder = "/dev/shm/";
+
+/// What all names of this user begin with.
+std::string Prefix() { return Scope() + "." + std::to_string(CurrentUserId()) + "."; }
+
 /// Empty (last error) when it is no name.
 std::string PathOf(std::string_view name) {
   if (name.empty() || name.find('\0') != name.npos) {
     SetLastError(kInvalidParameter);
     return {};
   }
-  std::string file = Scope() + "." + std::to_string(CurrentUserId()) + "." + std::string(name);
+  std::string file = Prefix() + std::string(name);
   std::ranges::replace_if(
       file, [](char c) { return c == '\\' || c == '/'; }, '_');
-  return "/dev/shm/" + file;
+  return kFolder + file;
+}
+
+/// Killed holders leave their files behind, also under names that nobody asks for again.
+void RemoveUnheld() {
+  const std::string prefix = Prefix();
+  for (const FileInfo& file : ListFolder(kFolder).value_or(std::vector<FileInfo>())) {
+    if (!file.name.starts_with(prefix)) continue;
+    DeleteFile(PathText::AsSpelt(PathOf(std::string_view(file.name).substr(prefix.size()))));
+  }
 }
 
 }  // namespace
@@ -51,6 +66,7 @@ std::unique_ptr<NamedMemory> NamedMemory::Create(std::string_view name, size_t s
       SetLastError(kAccessDenied);
       return nullptr;
     }
+    if (!existed) RemoveUnheld();
     SetLastError(error_before);
     return std::unique_ptr<NamedMemory>(new NamedMemory(path, std::move(file), size, existed));
   }

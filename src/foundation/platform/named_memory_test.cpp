@@ -3,7 +3,9 @@
 #include <atomic>
 #include <cstring>
 #include <deque>
+#include <functional>
 #include <thread>
+#include <utility>
 
 #include "platform/error.h"
 #include "platform/file.h"
@@ -55,7 +57,19 @@ TEST(NamedMemory, LivesAsLongAsAnybodyHoldsIt) {
 
 TEST(NamedMemory, IsGoneWithAKilledHolder) {
   const std::string name = UniqueName();
-  for (const bool create : {true, false}) {
+  const std::pair<const char*, std::function<void()>> next[] = {
+      {"the same memory is made",
+       [&] {
+         const auto memory = NamedMemory::Create(name, 8192);
+         ASSERT_TRUE(memory);
+         EXPECT_FALSE(memory->existed());
+         EXPECT_EQ(Counter(*memory), 0u);
+       }},
+      {"it is looked for", [&] { EXPECT_FALSE(NamedMemory::Open(name)); }},
+      {"another one is made", [&] { EXPECT_TRUE(NamedMemory::Create(name + ".other", 1)); }},
+  };
+  for (const auto& [what, act] : next) {
+    SCOPED_TRACE(what);
     ChildProcess holder([&](const auto& ready) {
       const auto memory = NamedMemory::Create(name, 4096);
       std::memset(memory->bytes().data(), 0xFF, 4096);
@@ -64,16 +78,8 @@ TEST(NamedMemory, IsGoneWithAKilledHolder) {
     });
     ASSERT_TRUE(holder.WaitUntilReady());
     holder.Kill();
-    ASSERT_TRUE(FileExists(FileOf(name)));
-    if (create) {
-      const auto memory = NamedMemory::Create(name, 8192);
-      ASSERT_TRUE(memory);
-      EXPECT_FALSE(memory->existed());
-      EXPECT_EQ(Counter(*memory), 0u);
-    } else {
-      EXPECT_FALSE(NamedMemory::Open(name));
-      EXPECT_FALSE(FileExists(FileOf(name)));
-    }
+    act();
+    EXPECT_FALSE(FileExists(FileOf(name)));
   }
 }
 
