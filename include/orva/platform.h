@@ -63,9 +63,9 @@ extern "C" {
 /// who plays.
 ORVA_API bool OrvaInitialize(pelmo::OrvaGameID game_id,
                              const pelmo::OrvaArray<pelmo::OrvaBaseString>& arguments);
-/// Stops the library, within about a second, whatever it is doing. It cannot be started again. A
-/// handler may call it, and is then the last one that is called. In a forked copy of the process
-/// neither it nor `OrvaFireEvents` does anything.
+/// Stops the library, within about a second, whatever it is doing. It cannot be started again. Call
+/// it on the thread that calls `OrvaFireEvents`. A handler may do so, and is then the last one that
+/// is called. In a forked copy of the process neither it nor `OrvaFireEvents` does anything.
 ORVA_API void OrvaFinalize();
 /// Runs the library's work on the calling thread and delivers what has happened. Call it often,
 /// always from one thread; it does not wait.

@@ -80,7 +80,7 @@ LocalSaves::LocalSaves(const RemoteStorageGameInfo& info)
       storage_(std::make_shared<StorageFolder>(root_ + '\\')) {}
 
 void LocalSaves::UseWorkFolder(const std::string& work_folder) {
-  work_ = work_folder.empty() ? nullptr : std::make_shared<StorageFolder>(work_folder);
+  work_.Set(work_folder.empty() ? nullptr : std::make_shared<StorageFolder>(work_folder));
 }
 
 std::string LocalSaves::ContentRoot() const {
@@ -97,8 +97,8 @@ uint32_t LocalSaves::CheckFilesStatusOfFolder(uint64_t server_size) {
     if (GetDirectorySize(fixed_folder_) > 0) return kSDKErrorSyncNeedUpload;
     return server_size > 0 ? uint32_t{kSDKErrorSyncNeedDownload} : 0;
   }
-  if (work_ && CheckCloudStorageDirStatus() != 0) {
-    if (HasDescription(*work_)) return kSDKErrorSyncConflict;
+  if (const auto work = work_.Get(); work && CheckCloudStorageDirStatus() != 0) {
+    if (HasDescription(*work)) return kSDKErrorSyncConflict;
     CutFilesFromStorageToSpaceWork();
   }
   if (!HasDescription(*Current())) {
@@ -117,9 +117,10 @@ bool LocalSaves::IsReadable() {
 void LocalSaves::CutFilesFromStorageToSpaceWork() {
   ORVA_LOG(kTrace,
            "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::CutFilesFromStorageToSpaceWork] Call");
-  if (is_fixed_ || !work_) return;
+  const auto work = work_.Get();
+  if (is_fixed_ || !work) return;
   if (HasDescription(*storage_)) {
-    if (!MoveSaves(*storage_, *work_)) return;
+    if (!MoveSaves(*storage_, *work)) return;
     if (const auto left = storage_->Read(); !left || !left->empty()) return;
     platform::DeleteFile(storage_->root() + "files_description.json");
   }
@@ -127,7 +128,7 @@ void LocalSaves::CutFilesFromStorageToSpaceWork() {
 }
 
 void LocalSaves::SetStorageFilesAside() {
-  if (is_fixed_ || !work_) return;
+  if (is_fixed_ || !work_.Get()) return;
   bool has_files = false;
   storage_->ForEachFile([&](const auto&, const auto&) { has_files = true; });
   const std::string aside = root_ + '\\' + NameForNow();
@@ -197,9 +198,10 @@ std::vector<std::string> LocalSaves::FilesToUpload() {
 uint64_t LocalSaves::GetNeedUploadFilesSize() {
   if (is_fixed_) return GetDirectorySize(fixed_folder_);
   uint64_t size = 0;
-  if (const auto files = Current()->Read()) {
+  const auto folder = Current();
+  if (const auto files = folder->Read()) {
     for (const auto& [name, file] : *files) {
-      if (IsKept(file)) size += Common::GetFileSize(Current()->GetFileFullPath(name));
+      if (IsKept(file)) size += Common::GetFileSize(folder->GetFileFullPath(name));
     }
   }
   return size;

@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "base/guarded.h"
 #include "orva/remote_storage.h"
 #include "storage/storage_folder.h"
 
@@ -71,13 +72,16 @@ class LocalSaves {
   /// What waits in the "cloud_storage" folder itself.
   uint32_t CheckCloudStorageDirStatus();
   std::string AsideOf(OrvaID player) const { return fixed_folder_ + '_' + std::to_string(player); }
-  std::shared_ptr<StorageFolder> Current() const { return work_ ? work_ : storage_; }
+  std::shared_ptr<StorageFolder> Current() const {
+    const auto work = work_.Get();
+    return work ? work : storage_;
+  }
 
   const std::string root_;
   const bool is_fixed_;
   const std::string fixed_folder_;
   const std::shared_ptr<StorageFolder> storage_;
-  std::shared_ptr<StorageFolder> work_;
+  Guarded<std::shared_ptr<StorageFolder>> work_;  // others ask for sizes while a run changes it
 };
 
 }  // namespace pelmo

@@ -90,6 +90,7 @@ bool OrvaRemoteStorageImpl::Initial(const RemoteStorageGameInfo& info) {
            info.file_path.text(), info.total_quota, info.game_id, info.user_id,
            info.use_fixed_path);
   if (is_running_.exchange(true)) return false;
+  std::lock_guard lock(setup_lock_);
   auto saves = std::make_unique<LocalSaves>(info);
   is_init_ok_ = info.game_id != 0 && info.user_id != 0 && !info.file_path.empty() &&
                 ClaimFolder(saves->storage_root());
@@ -162,6 +163,7 @@ void OrvaRemoteStorageImpl::Run(Event failure, std::function<Event()> work) {
 
 bool OrvaRemoteStorageImpl::GetQuota(uint32_t* total_quota_bytes, uint32_t* available_quota_bytes) {
   if (total_quota_bytes == nullptr || available_quota_bytes == nullptr) return false;
+  std::lock_guard lock(setup_lock_);
   const uint64_t total = game_info_.total_quota;
   uint64_t used = 0;
   if (is_init_ok_) used = service_ ? service_->GetUsedSize() : saves_->GetNeedUploadFilesSize();

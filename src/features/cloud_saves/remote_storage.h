@@ -137,6 +137,7 @@ class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemo
   /// The work's answer to a transfer.
   void OnOrvaEvent(uint32_t event_id, EventBase* event) override;
 
+  std::mutex setup_lock_;  // between `Initial` and those who ask from outside of a run
   // Set by `Initial`, while nothing runs.
   RemoteStorageGameInfo game_info_;
   std::unique_ptr<LocalSaves> saves_;

@@ -210,6 +210,30 @@ TEST_F(CloudSaves, StayWithTheirPlayerWhenAnotherOneComes) {
   SandboxHost::Instance().SetFaults("[]");
 }
 
+TEST(LocalSavesTest, CanBeAskedForTheirSizeMeanwhile) {
+  OrvaSDKGlobal::Instance().SetOrvaSDKType(kPlatformSide);
+  RemoteStorageGameInfo info;
+  const std::string root = NewFolder("asked");
+  info.game_id = kExample;
+  info.user_id = kAda;
+  info.file_path = root + "/cloud_storage";
+  LocalSaves saves(info);
+  OrvaRemoteStorage synchroniser;
+  std::atomic<bool> is_over = false;
+  std::thread asker([&] {
+    for (uint32_t total = 0, available = 0; !is_over;) {
+      saves.GetNeedUploadFilesSize();
+      synchroniser.GetQuota(&total, &available);
+    }
+  });
+  for (int round = 0; round < 200; ++round) {
+    saves.UseWorkFolder(root + "/work\\");
+    EXPECT_TRUE(synchroniser.Initial(info));
+  }
+  is_over = true;
+  asker.join();
+}
+
 TEST(LocalSavesTest, StayMarkedWhenTheyAreWrittenWhileAnUploadEnds) {
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);  // no server runs
   RemoteStorageGameInfo info;
