@@ -24,8 +24,8 @@ PAGE_REQUESTS = {"create_browser_request": ("ORVA_TG_CREATE_BROWSER_RESPONSE", "
 
 class GamePipe:
     def __init__(self, pipe_id):
+        self.socket = connect(f"pipe/orva_pipe_{pipe_id}")  # first: until there is a pipe, callers try again and again
         self.schemas = Schemas(SCHEMAS)
-        self.socket = connect(f"pipe/orva_pipe_{pipe_id}")
 
     def send(self, **package):
         body = self.schemas.encode(PACKAGE, package)

@@ -18,6 +18,7 @@
 #include <fstream>
 #include <functional>
 #include <map>
+#include <mutex>
 #include <random>
 #include <string>
 #include <thread>
@@ -169,6 +170,7 @@ using Microseconds = std::chrono::microseconds;
 
 /// How long the last one took that was not killed, by what it did.
 std::map<std::string, Microseconds> lengths;
+std::mutex lengths_lock;  // machines may run side by side
 
 /// It is killed when `moment` returns, and has no outcome then.
 Outcome RunMachine(std::vector<std::string> arguments, const std::function<void()>& moment = {}) {
@@ -196,6 +198,7 @@ Outcome RunMachine(std::vector<std::string> arguments, const std::function<void(
   close(out[0]);
   waitpid(child, nullptr, 0);
   if (!moment) {
+    std::lock_guard lock(lengths_lock);
     lengths[role] = duration_cast<Microseconds>(std::chrono::steady_clock::now() - start);
   }
   Outcome outcome;
@@ -204,16 +207,24 @@ Outcome RunMachine(std::vector<std::string> arguments, const std::function<void(
   return outcome;
 }
 
+/// Of the sandbox; see sandbox/service/control.py.
+std::string Ask(const std::string& path, const std::string& body = "") {
+  HttpClientResponse response;
+  const auto type = body.empty() ? HttpClientRequest::kGet : HttpClientRequest::kPost;
+  OrvaHttpClient::Instance().PerformHttpRequest({.type = type, .url = web + path, .body = body},
+                                                &response);
+  EXPECT_TRUE(response.IsSuccess()) << path;
+  return response.body;
+}
+
 /// What the platform was asked since the last call, without what is asked for a game's own sake.
 std::vector<std::string> TakeRequests() {
   static size_t seen = 0;
-  HttpClientResponse response;
-  OrvaHttpClient::Instance().PerformHttpRequest(
-      {.type = HttpClientRequest::kGet, .url = web + "/sandbox/requests"}, &response);
+  const std::string requests = Ask("/sandbox/requests");
   std::vector<std::string> all;
-  for (size_t at = 0; (at = response.body.find("\"path\": \"", at)) != std::string::npos;) {
+  for (size_t at = 0; (at = requests.find("\"path\": \"", at)) != std::string::npos;) {
     at += 9;
-    std::string path = response.body.substr(at, response.body.find('"', at) - at);
+    std::string path = requests.substr(at, requests.find('"', at) - at);
     all.push_back(path.substr(0, path.find('?')));
   }
   std::vector<std::string> fresh;
@@ -286,6 +297,33 @@ TEST_F(Works, ComeWholeToAnotherMachine) {
                 asked, [](const auto& path) { return path.find("content_") != std::string::npos; }),
             1);
   EXPECT_EQ(Put(put.work, "1.1", files).result, kErrorUserSpaceVersionOccupied);
+}
+
+TEST_F(Works, AreThoseOfOneMachineWhenTwoUploadAtOnce) {
+  const Files ours = {{"a", "our a"}, {"b", "our b"}},
+              theirs = {{"a", "their a"}, {"b", "their b"}};
+  const unsigned long long work = Put(0, "1", ours).work;
+  WriteFolder(root / "theirs", theirs);
+  TakeRequests();
+  Ask("/sandbox/faults",
+      R"([{"do": "delay", "seconds": 5, "path": "/b", "op": "upload", "times": 1}])");
+  Outcome slow;
+  std::thread other([&] {
+    slow = RunMachine({"--put", root / "eve", Number(work), "2 of theirs", root / "theirs"});
+  });
+  const auto has_begun = [] {
+    return std::ranges::any_of(TakeRequests(),
+                               [](const auto& path) { return path.ends_with("/b"); });
+  };
+  for (int i = 0; i < 3000 && !has_begun(); ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  const Outcome fast = Put(work, "2 of ours", ours);
+  other.join();
+  EXPECT_EQ(fast.result, 0);
+  EXPECT_EQ(slow.result, kErrorUserSpaceVersionOccupied);
+  EXPECT_EQ(Get(work).result, 0);
+  EXPECT_EQ(Installed(work), ours);
 }
 
 /// Whoever is killed, and when: what is installed is a version that was uploaded as a whole.

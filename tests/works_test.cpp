@@ -211,6 +211,47 @@ TEST_F(WorksTest, AreUploadedListedAndFetched) {
   EXPECT_EQ(text, "blue");
 }
 
+TEST_F(WorksTest, HaveNothingLeftOfWhatWasRemoved) {
+  const Work work = Make(kOrvaSpaceWorkTypeRefundScreenShot, "bare", "ground");
+  const std::string picture = platform_folder + "/removed.png";
+  std::ofstream(picture) << "a tree";
+  OrvaArray<OrvaBaseString> tags, pictures;
+  tags.PushBack("green");
+  pictures.PushBack(picture);
+  OrvaArray<OrvaSpaceWorkID> works;
+  works.PushBack(4001);
+  const auto set = [&] {
+    work->SetTags(tags);
+    work->SetAdditionalPreviews(pictures);
+    work->SetAssociatedSpaceWorks(works);
+  };
+  const auto count = [&] {
+    OrvaArray<OrvaBaseString> texts;
+    work->GetTags(&texts);
+    work->GetAdditionalPreviewUrls(&texts);
+    OrvaArray<OrvaSpaceWorkID> others;
+    work->GetAssociatedSpaceWorks(&others);
+    return texts.count() + others.count();
+  };
+  OrvaBaseString url;
+  work->SetPreviewImage(picture);
+  set();
+  ASSERT_EQ(Sync(*work), kSuccess);
+  EXPECT_EQ(count(), 3u);
+  EXPECT_EQ(work->GetPreviewUrl(&url, 50), kSuccess);
+
+  tags = pictures = {};
+  works = {};
+  work->RemovePreviewImage();
+  set();
+  ASSERT_EQ(Sync(*work), kSuccess);
+  EXPECT_EQ(count(), 0u);
+  EXPECT_EQ(work->GetPreviewUrl(&url, 50), kFailure);
+  ASSERT_EQ(work->AsyncUpdateMetadata(""), kSuccess);
+  ASSERT_TRUE(AwaitEvent());
+  EXPECT_EQ(count(), 0u);
+}
+
 TEST_F(WorksTest, CanBeCancelledInBothDirectionsAndBegunAgain) {
   const std::string content(3 << 20, 'x');
   const Work work = Make(kOrvaSpaceWorkTypeRefundScreenShot, "large", content);

@@ -76,9 +76,10 @@ class IOrvaPlatformUtils {
   virtual OrvaResult AsyncSetupDirtyWordsFilter(const OrvaBaseString& user_data) = 0;
 
   /// Finds the database's words in a text of up to 16,383 bytes; with `replace_sensitive` they
-  /// become asterisks. What becomes of a text that cannot be checked is for the platform to say: it
-  /// passes, is rejected, or the call fails, as it does before the database is there
-  /// (`kErrorUtilsDirtyWordsNotReady`). `OrvaUtils` has the same, which asks the servers.
+  /// become asterisks. What becomes of a text that cannot be checked, such as an empty one or one
+  /// of more than 4,096 characters, is for the platform to say: it passes, is rejected, or the call
+  /// fails, as it does before the database is there (`kErrorUtilsDirtyWordsNotReady`). `OrvaUtils`
+  /// has the same, which asks the servers.
   virtual OrvaResult DirtyWordsFilter(const OrvaBaseString& text, bool replace_sensitive,
                                       OrvaDirtyWordsCheckResult* result) = 0;
 

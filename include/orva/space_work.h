@@ -102,7 +102,7 @@ struct OrvaMetadataPair {
   OrvaBaseString value;
 };
 
-/// How many players voted so.
+/// How many players voted so. A list may tell it in several parts: add up those of the same vote.
 struct OrvaSpaceWorkVoteDetail {
   EnumOrvaSpaceWorkRating vote = kOrvaSpaceWorkRatingDislike;
   std::uint32_t count = 0;
@@ -183,7 +183,8 @@ class IOrvaSpaceWork : public IOrvaComponent {
   virtual OrvaResult SetShareLevel(EnumOrvaSpaceWorkShareLevel level) = 0;
   /// Keys that begin with "orva", in any case, are the library's own.
   virtual OrvaResult SetMetadata(const OrvaBaseString& key, const OrvaBaseString& value) = 0;
-  /// All files below the folder are the work's content.
+  /// All files below the folder are the work's content. Give them short names: no machine can fetch
+  /// the work on which the path of a file, in `GetWorkLocalFolder`, would have 260 bytes or more.
   virtual OrvaResult SetContentFromFolder(const OrvaBaseString& folder) = 0;
 
   virtual OrvaResult GetAllMetadata(OrvaArray<OrvaMetadataPair>* metadata) = 0;

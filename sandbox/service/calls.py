@@ -62,7 +62,9 @@ class Calls:
         credential = self.schemas.decode("orva.Credential", data)
         ticket = self.tickets.check(credential)
         is_account = credential["userid_type"] == ACCOUNT_USER
-        return credential, ticket, Caller(ticket.user, is_account, ticket.game, request.host)
+        # Whoever comes to the address of a carrier names no port.
+        name, port = request.host.partition(":")[0], request.transport.get_extra_info("sockname")[1]
+        return credential, ticket, Caller(ticket.user, is_account, ticket.game, f"{name}:{port}")
 
     @staticmethod
     def validator(random, ticket, body):

@@ -28,19 +28,9 @@ bool Covers(const UpdateMetadataOptions& known, const UpdateMetadataOptions& wan
          (known.with_metadatas || !wanted.with_metadatas);
 }
 
-/// The servers cannot be told of an empty list: it travels as one empty element.
 template <class List>
 void StripSingleDefault(List* list) {
   if (list->size() == 1 && list->Get(0) == std::decay_t<decltype(list->Get(0))>()) list->Clear();
-}
-
-void StripSingleDefaultElements(::orva::SpaceWorkItem* item) {
-  StripSingleDefault(item->mutable_creator_orva_ids());
-  StripSingleDefault(item->mutable_tags());
-  StripSingleDefault(item->mutable_children_ids());
-  StripSingleDefault(item->mutable_creator_names());
-  StripSingleDefault(item->mutable_tag_ids());
-  StripSingleDefault(item->mutable_original_creators());
 }
 
 struct Reply {
@@ -125,6 +115,16 @@ void ClearLists(const google::protobuf::Message& source, google::protobuf::Messa
 }
 
 }  // namespace
+
+void StripSingleDefaultElements(::orva::SpaceWorkItem* item) {
+  StripSingleDefault(item->mutable_creator_orva_ids());
+  StripSingleDefault(item->mutable_tags());
+  StripSingleDefault(item->mutable_children_ids());
+  StripSingleDefault(item->mutable_creator_names());
+  StripSingleDefault(item->mutable_tag_ids());
+  StripSingleDefault(item->mutable_original_creators());
+  if (item->has_detail()) StripSingleDefault(item->mutable_detail()->mutable_detail_res_url());
+}
 
 SpaceWorkMetaPtr GetMetadataCache(const UpdateMetadataOptions& options, OrvaID player,
                                   OrvaSpaceWorkID work) {

@@ -28,6 +28,10 @@ struct SpaceWorkMeta {
 
 using SpaceWorkMetaPtr = std::shared_ptr<const SpaceWorkMeta>;
 
+/// The servers cannot be told of an empty list: it travels as one empty element, and is empty again
+/// after this.
+void StripSingleDefaultElements(::orva::SpaceWorkItem* item);
+
 /// Null when there is none that holds everything the options ask for.
 SpaceWorkMetaPtr GetMetadataCache(const UpdateMetadataOptions& options, OrvaID player,
                                   OrvaSpaceWorkID work);

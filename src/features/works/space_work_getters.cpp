@@ -172,7 +172,7 @@ OrvaResult SpaceWork::GetPreviewUrl(OrvaBaseString* url, uint32_t scaling) {
   LogCall("GetPreviewUrl");
   if (url == nullptr) return MissingOutput("GetPreviewUrl");
   const auto item = GetItem();
-  if (!item.has_preview_url()) {
+  if (item.preview_url().empty()) {  // also one that was removed
     return ORVA_FAIL(kFailure, "[SpaceWork][GetPreviewUrl]has no preview url");
   }
   if (scaling == 0 || scaling > 100) {

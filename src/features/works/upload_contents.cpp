@@ -60,10 +60,6 @@ OrvaResult MapUploaderError(uint32_t code) {
   return found != results.end() ? found->second : kFailure;
 }
 
-bool UploadRun::HasRivals() const {
-  return work_->type() == kOrvaSpaceWorkTypeGameSave || item_.creator_orva_ids_size() > 1;
-}
-
 std::string UploadRun::ChooseRootDir() const {
   const std::string version = fmt::format("content_{}/", context_.next_version);
   if (!HasRivals()) return version;
@@ -147,9 +143,9 @@ OrvaResult UploadRun::UploadContents() {
                        "[SpaceWork][UploadContents]{} has changed meanwhile", entry.local_path);
     }
   }
-  if (HasRivals() && !IsStillCurrentVersion()) {
-    return ORVA_FAIL(kErrorUserSpaceVersionOccupied,
-                     "[SpaceWork][UploadContents]somebody else has uploaded meanwhile");
+  if (const OrvaResult result = HasRivals() ? CheckCurrentVersion() : kSuccess;
+      result != kSuccess) {
+    return result;
   }
   const std::string text = DescToText(upload_desc_);
   ORVA_LOG(kTrace, "[SpaceWork][UploadContents]desc content = \n{}", text);
@@ -160,21 +156,28 @@ OrvaResult UploadRun::UploadContents() {
              : ORVA_FAIL(result, "[SpaceWork][UploadContents]Upload desc to {} failed", url);
 }
 
-bool UploadRun::IsStillCurrentVersion() {
+OrvaResult UploadRun::CheckCurrentVersion() {
   const OrvaSpaceWorkID id = work_->GetSpaceWorkID();
   RemoveMetadataCache(work_->player(), id);
   std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr> records;
   UpdateMetadataAll(caller_, {id}, {.with_detail = false}, &records);
-  return records.contains(id) && records[id]->item.version_id() == context_.current_version;
+  if (!records.contains(id)) {
+    return ORVA_FAIL(kErrorUserSpaceUpdateFailedWhenUploading,
+                     "[SpaceWork][UploadContents]nobody knows whether the version is current");
+  }
+  if (records[id]->item.version_id() == context_.current_version) return kSuccess;
+  return ORVA_FAIL(kErrorUserSpaceVersionOccupied,
+                   "[SpaceWork][UploadContents]somebody else has uploaded meanwhile");
 }
 
 bool UploadRun::IsDescriptionOurs() const {
   HttpClientResponse response;
   const std::string url = GetDescDownloadUrl(context_.shown.url, context_.next_version);
-  return OrvaHttpClient::Instance().PerformHttpRequest(
-             {.type = HttpClientRequest::kGet, .url = url + "?sign=" + context_.shown.sign},
-             &response) &&
-         response.body == DescToText(upload_desc_);
+  OrvaHttpClient::Instance().PerformHttpRequest(
+      {.type = HttpClientRequest::kGet, .url = url + "?sign=" + context_.shown.sign}, &response);
+  // Where nobody can tell, only a save is worth another upload.
+  if (!response.IsSuccess()) return work_->type() != kOrvaSpaceWorkTypeGameSave;
+  return response.body == DescToText(upload_desc_);
 }
 
 bool UploadRun::UploadPreviews() {

@@ -10,7 +10,7 @@
 namespace pelmo {
 namespace {
 
-/// The servers cannot be told of an empty list: it travels as one empty element.
+/// As `StripSingleDefaultElements` takes it back.
 template <class List, class Values>
 void FillList(const Values& values, bool marks_empty, List* list) {
   list->Clear();
@@ -139,6 +139,7 @@ bool UploadRun::SendRecord() {
 
 void UploadRun::ApplyEditedItem() {
   work_->ClearLocalMetaCache();
+  StripSingleDefaultElements(&item_);
   work_->LoadItem(item_);
   RemoveMetadataCache(work_->player(), item_.sw_id());
 }

@@ -56,14 +56,16 @@ class UploadRun final : public SyncRun, public NimListener {
 
   // Content (upload_contents.cpp).
   bool HasContent() const { return edits_.Has(ChangeMark::kContent); }
-  /// Two machines may upload at the same time. Their files then lie apart.
-  bool HasRivals() const;
+  /// Two machines may upload at the same time, once both can know of the work. Their files then lie
+  /// apart.
+  bool HasRivals() const { return !is_new_; }
   std::string ChooseRootDir() const;
   OrvaResult GenerateUploadDescFile(SpaceWorkProcessErrorCode* step);
   OrvaResult UploadContents();
   OrvaResult UploadOnePreview(const std::string& path, std::string* url);
   OrvaResult UploadFileToNim(NimUploadRequest request);
-  bool IsStillCurrentVersion();
+  /// `kSuccess` while nobody else has uploaded a newer one.
+  OrvaResult CheckCurrentVersion();
   std::string DescriptionUrl() const {
     return GetDescDownloadUrl(context_.upload.url, context_.next_version);
   }
