@@ -139,17 +139,16 @@ GameMessage PageRequest(OrvaGameID game_id, uint32_t number, const std::string& 
 
 bool IsReachable() { return NamedPipeMgr::Instance().IsPipeAvailable(0); }
 
-/// Another one, which opens a page and plays on until it is killed.
-int RunOtherGame() {
-  if (!StartLibrary(kOtherGame)) return 1;
+/// Another process, which opens a page and plays on until it is killed.
+int RunOtherProcess(OrvaGameID game_id) {
+  if (!StartLibrary(game_id)) return 1;
   std::cout << "process " << platform::CurrentProcessId() << std::endl;
   const auto answers = std::make_shared<Answers>();
   NamedPipeMgr::Instance().AddListener(answers);
   PumpUntil(IsReachable, OrvaFireEvents);
   // The platform knows whose pipe this is when it has greeted the game.
   PumpUntil([&] { return !answers->packages.empty(); }, OrvaFireEvents);
-  NamedPipeMgr::Instance().SendPackage(0,
-                                       PageRequest(kOtherGame, 1, servers.Url("/web/shop.html")));
+  NamedPipeMgr::Instance().SendPackage(0, PageRequest(game_id, 1, servers.Url("/web/shop.html")));
   for (;;) {
     OrvaFireEvents();
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -403,22 +402,22 @@ TEST_F(AboveGame, CandidatesStandWhereTheGameWantsThem) {
 TEST_F(AboveGame, PagesGoWithTheProcessThatHasOpenedThem) {
   std::vector<std::unique_ptr<Program>> games;
   std::vector<uint32_t> processes;
-  const auto start = [&] {
+  const auto start = [&](OrvaGameID game_id = kOtherGame) {
     games.push_back(std::make_unique<Program>(
-        fmt::format("--game {} {}", getenv("ORVA_SCOPE"), servers.Url("")), program));
+        fmt::format("{} {} {}", game_id, getenv("ORVA_SCOPE"), servers.Url("")), program));
     uint32_t process = 0;
     ASSERT_TRUE(
         PumpUntil([&] { return (process = NumberBehind(games.back()->Output(), "process ")) != 0; },
                   OrvaFireEvents));
     processes.push_back(process);
-    Order(fmt::format("game {} {} {}", kOtherGame, process, kAccount));
+    Order(fmt::format("game {} {} {}", game_id, process, kAccount));
   };
   const auto see = [](size_t pages) {
     return PumpUntil([=] { return CountSeen("Shop") == pages; }, OrvaFireEvents);
   };
-  const auto end = [&](size_t game) {
+  const auto end = [&](size_t game, OrvaGameID game_id = kOtherGame) {
     kill(static_cast<pid_t>(processes[game]), SIGKILL);
-    Order(fmt::format("gone {} {}", kOtherGame, processes[game]));
+    Order(fmt::format("gone {} {}", game_id, processes[game]));
   };
   start();
   start();  // both have a page 1
@@ -430,6 +429,15 @@ TEST_F(AboveGame, PagesGoWithTheProcessThatHasOpenedThem) {
   start();
   EXPECT_TRUE(see(1));
   end(2);
+  EXPECT_TRUE(see(0));
+
+  start(kGame);
+  EXPECT_TRUE(see(1));
+  end(3, kGame);
+  OpenPage(1, "/web/shop.html");  // while the other process's page 1 closes
+  EXPECT_EQ(Created(), kSuccess);
+  ClosePage(1);
+  EXPECT_EQ(Closed(), kSuccess);
   EXPECT_TRUE(see(0));
 }
 
@@ -464,10 +472,11 @@ int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
   pelmo::program = argv[0];
   setenv("SystemRoot", (pelmo::Folder() + "/bus").c_str(), 1);
-  if (argc == 4) {  // --platform or --game, SCOPE WEB
+  if (argc == 4) {  // --platform or a game, SCOPE WEB
     setenv("ORVA_SCOPE", argv[2], 1);
     pelmo::servers = pelmo::SandboxSite(argv[3]);
-    return argv[1] == std::string("--game") ? pelmo::RunOtherGame() : pelmo::Platform().Run();
+    if (argv[1] == std::string("--platform")) return pelmo::Platform().Run();
+    return pelmo::RunOtherProcess(std::stoull(argv[1]));
   }
   pelmo::servers = pelmo::SandboxSite(argv[1]);
   if (argc > 2) pictures = argv[2];

@@ -90,11 +90,13 @@ class Shop final : public IOrvaPlatformSideListener {
  private:
   static void Open() {
     ReadInstalled();
-    OrvaDlcHelper::Instance().SetDlcInfoJson(kGame, R"({"data": {"dlc_list": [
+    std::string list = R"({"data": {"dlc_list": [
         {"id": "1001", "name": "Castle", "description": "Walls", "original_price": 9.99,
          "discount_price": 4.5, "branch_id": 7, "version": "2.0.0.0"},
         {"id": 1002, "name": "Forest", "description": "Trees", "original_price": 1,
-         "discount_price": 1, "branch_id": 8, "version": "1.0.0.1"}]}})");
+         "discount_price": 1, "branch_id": 8, "version": "1.0.0.1"}]}})";
+    list.replace(list.find("Trees"), 5, std::string(102'400, 't'));  // more than a package holds
+    OrvaDlcHelper::Instance().SetDlcInfoJson(kGame, list.c_str());
   }
 
   static void Sell(OrvaGameID game_id, OrvaDlcID dlc_id) {

@@ -40,6 +40,7 @@ using ::testing::StartsWith;
 using namespace std::string_literals;
 
 constexpr uint64_t kGame = 2000123, kPlayer = 700001, kAccount = 900001;
+constexpr std::string_view kLongReply = "Test.LongReply";  // no pipe carries it
 
 std::string program;
 SandboxSite servers;
@@ -137,7 +138,8 @@ class Platform final : public IOrvaPlatformSideListener, public IOrvaEvent, publ
     for (const OrvaBaseString& head : task.heads) request.headers.push_back(head.text());
     OrvaQueryUniversalProtoResult reply;
     reply.event_tag = task.event_tag;
-    reply.data = Transfer(request).body;
+    reply.data =
+        task.method.text() == kLongReply ? std::string(102'400, 'x') : Transfer(request).body;
     QueryProtocolMgr::Instance().OnCsProtocolQueryTaskResponse(reply);
   }
 
@@ -171,6 +173,8 @@ int RunPlatform(uint32_t game_process, OrvaID player) {
   OrvaGameInitializeInfo info = InitializeInfo(player);
   *info.mutable_game_authority_info() = Ticket(player);
   if (side.AddGame(kGame, game_process, info.SerializeAsString()) != kSuccess) return 1;
+  info.set_installed_game_info(std::string(102'400, 'x'));
+  if (side.AddGame(kGame, game_process, info.SerializeAsString()) != kErrorInvalidParam) return 1;
 
   return RunUntilInputEnds([&](const std::string& line) {
     if (line == "mod") return InstallMod(42) == kSuccess;
@@ -321,6 +325,13 @@ TEST_F(GamePipes, BringCallsToTheServersWhereNoOtherWayLeads) {
   EXPECT_TRUE(PumpUntil([] { return platform_->Heard("player 700001"); }))
       << "the platform's own call, with the account's ticket";
   EXPECT_TRUE(PumpUntil([] { return platform_->Heard("12 is Ada"); }));
+
+  const auto start = std::chrono::steady_clock::now();
+  std::string reply;
+  ServiceInvoke::InvokeBuffer(std::string(kLongReply), "x", &reply, nullptr);
+  EXPECT_TRUE(platform_->Heard("call Test.LongReply"));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5))
+      << "nobody waits for what cannot come";
 }
 
 TEST_F(GamePipes, BringMessagesAboutModsToThePlatformsProgram) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "api/platform_side.h"
 #include "base/exit_hook.h"
@@ -190,7 +191,14 @@ void OverlayLink::AddGame(uint32_t process) {
 
 void OverlayLink::RemoveGame(uint32_t process) {
   OnPipeEnded(process + kFirstGamePipe);
-  std::erase_if(pages_, [](const auto& entry) { return entry.second.pipe_id == 0; });
+  const OrvaGameID game_id = FindGameAtPipe(process + kFirstGamePipe).game_id;
+  std::vector<uint32_t> processes;
+  NamedPipeMgr::Instance().GetGameProcess(game_id, &processes);
+  if (processes.size() <= 1) {  // nobody is left to bring what the overlay says of their end
+    std::erase_if(pages_, [=](const auto& entry) {
+      return entry.first.first == game_id && entry.second.pipe_id == 0;
+    });
+  }
   games_.erase(process);
   OrvaCrossMgr::Instance().RemoveChannel(process);
 }

@@ -87,6 +87,10 @@ class PlatformSide final : public OrvaPlatformSide,
     SetGameFolder(game_id, greeting.initialize_info().user_data_path());
     ApplyToPlatform(greeting.initialize_info());
     FillStorage(greeting.mutable_initialize_info());
+    if (greeting.ByteSizeLong() > OrvaNamedPipe::kLargestPackage) {
+      return ORVA_FAIL(kErrorInvalidParam,
+                       "[OrvaPlatformSide]AddGame, initialize_info is too long");
+    }
     if (!games_.contains(process)) {  // from then on the game says itself who plays
       OrvaDlcHelperImpl::Instance().SetCurrentOrvaId(game_id, greeting.initialize_info().orva_id());
     }

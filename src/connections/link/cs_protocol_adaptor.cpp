@@ -186,6 +186,9 @@ class CsProtocolAdaptorPlatform : public IOrvaCsProtocolAdaptor {
                "[CsProtocolAdaptorPlatform]OnOrvaCsProtocolQueryTaskReponse, send pipe data to "
                "game:{} failed,  user_data:{}",
                task.pipe_id, task.user_data);
+      response.clear_data();  // too long for the pipe
+      response.set_result(kFailure);
+      NamedPipeMgr::Instance().SendToOne(task.pipe_id, package);
     }
   }
 

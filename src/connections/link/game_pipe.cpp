@@ -15,7 +15,7 @@ using platform::MessagePipe;
 using platform::PipeDirection;
 
 constexpr size_t kFrameHead = 8;  // the body's size, then a zero
-constexpr size_t kLargestFrame = 102'400;
+constexpr size_t kLargestFrame = kFrameHead + OrvaNamedPipe::kLargestPackage;
 constexpr size_t kPipeBuffer = 1'024'000;  // in the system's hands; the rest waits here
 
 constexpr std::chrono::milliseconds kGuestMayTake{3000};  // between its two pipes
@@ -209,7 +209,7 @@ bool OrvaNamedPipe::ReceivePackage(ByteView body) {
 bool OrvaNamedPipe::SendPackage(const GameMessage& message) {
   const size_t size = message.ByteSizeLong();
   if (size == 0) return ORVA_FAIL(false, "[OrvaNamedPipe]SendPackage, empty size");
-  if (!message.IsInitialized() || kFrameHead + size > kLargestFrame) {
+  if (!message.IsInitialized() || size > kLargestPackage) {
     return ORVA_FAIL(false, "[OrvaNamedPipe]SendPackage, input param is invalid");
   }
   std::lock_guard lock(send_lock_);

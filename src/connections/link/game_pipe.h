@@ -47,6 +47,8 @@ class IOrvaPipeListener {
 /// Has one partner after the other, until it is finalized.
 class OrvaNamedPipe {
  public:
+  static constexpr size_t kLargestPackage = 102'392;
+
   OrvaNamedPipe(uint32_t pipe_id, PipeRole role, IOrvaPipeListener& listener);
   ~OrvaNamedPipe() { Finalize(); }
   OrvaNamedPipe(const OrvaNamedPipe&) = delete;
@@ -58,7 +60,7 @@ class OrvaNamedPipe {
   void Finalize();
 
   bool IsAvailable() const { return available_; }
-  /// True when the package is on its way. It may have 102,392 bytes.
+  /// True when the package is on its way.
   bool SendPackage(const GameMessage& message);
 
  private:

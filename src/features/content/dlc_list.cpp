@@ -231,6 +231,9 @@ bool OrvaDlcHelperImpl::SyncDlcInfoToGame(OrvaGameID game_id) {
       info.set_is_installed(dlc.IsInstalledFor(player) ? 1 : 0);
     }
   }
+  if (package.ByteSizeLong() > OrvaNamedPipe::kLargestPackage) {  // the game can do without these
+    for (protocol::OrvaDlcInfo& info : *list.mutable_dlc_info()) info.clear_description();
+  }
   return Send("SyncDlcInfoToGame", kIdWording, game_id, package);
 }
 
