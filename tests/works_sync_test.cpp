@@ -300,20 +300,20 @@ TEST_F(Works, ComeWholeToAnotherMachine) {
 }
 
 TEST_F(Works, AreThoseOfOneMachineWhenTwoUploadAtOnce) {
-  const Files ours = {{"a", "our a"}, {"b", "our b"}},
-              theirs = {{"a", "their a"}, {"b", "their b"}};
+  const Files ours = {{"a", "our a"}, {"town", "our town"}},
+              theirs = {{"a", "their a"}, {"town", "their town"}};
   const unsigned long long work = Put(0, "1", ours).work;
   WriteFolder(root / "theirs", theirs);
   TakeRequests();
   Ask("/sandbox/faults",
-      R"([{"do": "delay", "seconds": 5, "path": "/b", "op": "upload", "times": 1}])");
+      R"([{"do": "delay", "seconds": 5, "path": "/town", "op": "upload", "times": 1}])");
   Outcome slow;
   std::thread other([&] {
     slow = RunMachine({"--put", root / "eve", Number(work), "2 of theirs", root / "theirs"});
   });
   const auto has_begun = [] {
     return std::ranges::any_of(TakeRequests(),
-                               [](const auto& path) { return path.ends_with("/b"); });
+                               [](const auto& path) { return path.ends_with("/town"); });
   };
   for (int i = 0; i < 3000 && !has_begun(); ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
