@@ -60,7 +60,7 @@ class Platform:
                 (self.folder / engine).symlink_to((pathlib.Path(library).parent / engine).resolve())
         (self.folder / "PelmoLauncher").mkdir()
         (self.folder / "PelmoLauncher/launcher.exe").symlink_to(HERE / "launcher.py")
-        self.environment = dict(os.environ, ORVA_SCOPE=f"orva-{os.getpid()}")
+        self.environment = dict(os.environ, ORVA_SCOPE=f"orva-{os.getpid()}", SystemRoot=self.place.name)
         self.host = self.start("service_host.py", "--folder", self.folder / "host", stdout=subprocess.PIPE)
         line = self.host.stdout.readline()
         if not line:

@@ -13,6 +13,7 @@
 
 #include "contract/download.h"
 #include "platform/module.h"
+#include "platform/process_testing.h"
 #include "service/sandbox_testing.h"
 
 namespace download {
@@ -76,21 +77,17 @@ class Reports final : public Vandu::IDownloadCallBack {
   std::map<uint32_t, TaskReport> tasks_;
 };
 
-class DownloadEngine : public testing::Test {
+class DownloadEngine : public pelmo::platform::FolderTest {
  protected:
   DownloadEngine() {
-    fs::remove_all(folder_);
-    fs::create_directories(folder_ + "/VanduDL");
-    fs::copy(ORVA_DOWNLOAD_ENGINE, folder_ + "/VanduDL");
+    fs::create_directories(Path("VanduDL"));
+    fs::copy(ORVA_DOWNLOAD_ENGINE, Path("VanduDL"));
     Begin();
   }
-  ~DownloadEngine() override {
-    engine_->Release();
-    fs::remove_all(folder_);
-  }
+  ~DownloadEngine() override { engine_->Release(); }
 
   void Begin() {
-    const auto module = pelmo::platform::Module::Load(folder_ + "/VanduDL/VanduDL.dll");
+    const auto module = pelmo::platform::Module::Load(Path("VanduDL/VanduDL.dll"));
     auto* create = module.Find<Vandu::CreateDownloadObjectFunction>(Vandu::kCreateDownloadObject);
     engine_ = create();
     engine_->SetCallBack(&reports_);
@@ -103,15 +100,14 @@ class DownloadEngine : public testing::Test {
     Begin();
   }
 
-  std::string File(const std::string& name) const { return folder_ + "/" + name; }
   std::string Read(const std::string& name) const {
-    return pelmo::Common::ReadFileToString(File(name));
+    return pelmo::Common::ReadFileToString(Path(name));
   }
   std::string Url(const std::string& name, size_t size = kLarge) const {
     return site_.Url("/files/" + std::to_string(size) + "/" + name);
   }
   uint32_t Start(const std::string& url, const std::string& name) {
-    const uint32_t task = engine_->CreateTask(url.c_str(), File(name).c_str());
+    const uint32_t task = engine_->CreateTask(url.c_str(), Path(name).c_str());
     EXPECT_EQ(engine_->StartTask(task), 1U);
     return task;
   }
@@ -142,15 +138,13 @@ class DownloadEngine : public testing::Test {
   }
 
   const pelmo::SandboxHost& site_ = pelmo::SandboxHost::Instance();
-  const std::string folder_ = testing::TempDir() + "orva_download_engine_" +
-                              std::to_string(pelmo::platform::CurrentProcessId());
   Reports reports_;
   Vandu::IDownloadObject* engine_ = nullptr;
 };
 
 TEST_F(DownloadEngine, BringsManyFiles) {
   ASSERT_EQ(engine_->SetConcurrency(3), 1U);
-  std::ofstream(File("5")) << "an older one";
+  std::ofstream(Path("5")) << "an older one";
   std::map<uint32_t, size_t> tasks;
   for (const size_t size : {0, 1, 5, 100'000, 3'000'000, 5'000'001}) {
     tasks[Start(Url("a b\xC3\xA4.bin", size), std::to_string(size))] = size;
@@ -176,8 +170,8 @@ TEST_F(DownloadEngine, GoesOnAfterTheConnectionBroke) {
 TEST_F(DownloadEngine, GoesOnWithWhatItWasStoppedAt) {
   const uint32_t task = StartSlowly("paused");
   EXPECT_EQ(engine_->StopTask(task), 1U);
-  const auto size = fs::file_size(File("paused.part"));
-  EXPECT_FALSE(fs::exists(File("paused")));
+  const auto size = fs::file_size(Path("paused.part"));
+  EXPECT_FALSE(fs::exists(Path("paused")));
   EXPECT_EQ(engine_->StartTask(task), 1U);
   EXPECT_EQ(reports_.Wait(task).error, 0U);
   EXPECT_TRUE(Read("paused") == Content(kLarge)) << size;
@@ -223,8 +217,8 @@ TEST_F(DownloadEngine, BeginsAnewWhenSomebodyElseHasFinishedTheFile) {
   site_.SetFaults(R"([{"do": "delay", "seconds": 0.5, "times": 1, "path": "/files/"}])");
   EXPECT_EQ(engine_->StartTask(task), 1U);
   while (Statuses("shared").size() < 2) std::this_thread::yield();  // it has asked for the rest
-  fs::rename(File("shared.part"), File("shared"));
-  fs::remove(File("shared.part.tag"));
+  fs::rename(Path("shared.part"), Path("shared"));
+  fs::remove(Path("shared.part.tag"));
   EXPECT_EQ(reports_.Wait(task).error, 0U);
   EXPECT_TRUE(Read("shared") == Content(kLarge));
   EXPECT_THAT(Statuses("shared"), testing::ElementsAre(testing::_, 206, 200));
@@ -249,7 +243,7 @@ TEST_F(DownloadEngine, SaysWhyItFailed) {
       {Url("x", 5), "no/folder", 10'003},
   };
   for (const auto& [url, name, error] : cases) {
-    std::ofstream(File(name)) << "an older one";
+    std::ofstream(Path(name)) << "an older one";
     EXPECT_EQ(reports_.Wait(Start(url, name)).error, error) << name;
     EXPECT_EQ(Read(name), error == 10'003 ? "" : "an older one");
   }
@@ -263,7 +257,7 @@ TEST_F(DownloadEngine, TrustsNoStranger) {
 }
 
 TEST_F(DownloadEngine, TrustsWhomTheLibraryTrusts) {
-  std::ofstream(File("orva.cfg")) << "[service]\nca_file = " << std::getenv("SSL_CERT_FILE");
+  std::ofstream(Path("orva.cfg")) << "[service]\nca_file = " << std::getenv("SSL_CERT_FILE");
   unsetenv("SSL_CERT_FILE");
   const std::string url = "https" + Url("safe", 5).substr(4);
   EXPECT_EQ(reports_.Wait(Start(url, "safe")).error, 0U);
@@ -276,7 +270,7 @@ TEST_F(DownloadEngine, KeepsItsSpeedLimits) {
     std::vector<uint32_t> tasks;
     for (int i = 0; i < files; ++i) {
       const std::string name = std::to_string(i);
-      tasks.push_back(engine_->CreateTask(Url(name, kSize).c_str(), File(name).c_str()));
+      tasks.push_back(engine_->CreateTask(Url(name, kSize).c_str(), Path(name).c_str()));
       EXPECT_EQ(engine_->SetTaskSpeedLimit(tasks.back(), files == 1 ? kSize : 0), 1U);
       EXPECT_EQ(engine_->StartTask(tasks.back()), 1U);
     }

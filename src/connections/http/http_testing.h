@@ -13,7 +13,7 @@
 
 #include "base/common.h"
 #include "http/curl_library.h"
-#include "platform/process.h"
+#include "platform/process_testing.h"
 
 namespace pelmo {
 
@@ -21,28 +21,24 @@ namespace pelmo {
 class HttpTestServer {
  public:
   /// On one port of all these addresses.
-  explicit HttpTestServer(const std::string& addresses = "127.0.0.1")
-      : folder_(testing::TempDir() + "orva_http_" + std::to_string(platform::CurrentProcessId())) {
-    std::filesystem::create_directories(folder_);
+  explicit HttpTestServer(const std::string& addresses = "127.0.0.1") {
     setenv("SSL_CERT_FILE", certificate().c_str(), 1);
     const std::string program = "'" ORVA_SANDBOX "/../src/connections/http/http_test_server.py' '";
-    input_ = popen(("exec /usr/bin/python3 " + program + folder_ + "' " + addresses).c_str(), "w");
-    while (!std::filesystem::exists(folder_ + "/port")) {
+    input_ = popen(("exec /usr/bin/python3 " + program + folder_.path() + "' " + addresses).c_str(),
+                   "w");
+    while (!std::filesystem::exists(folder_ / "port")) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
-    port_ = Common::ReadFileToString(folder_ + "/port");
+    port_ = Common::ReadFileToString(folder_ / "port");
     curl_global_init(CURL_GLOBAL_ALL);  // on a worker it would leave memory behind
   }
-  ~HttpTestServer() {
-    pclose(input_);
-    std::filesystem::remove_all(folder_);
-  }
+  ~HttpTestServer() { pclose(input_); }
   HttpTestServer(const HttpTestServer&) = delete;
   HttpTestServer& operator=(const HttpTestServer&) = delete;
 
   const std::string& port() const { return port_; }
-  std::string certificate() const { return folder_ + "/certificate.pem"; }
-  std::string key() const { return folder_ + "/key.pem"; }
+  std::string certificate() const { return folder_ / "certificate.pem"; }
+  std::string key() const { return folder_ / "key.pem"; }
 
   std::string Url(const std::string& path) const { return "http://127.0.0.1:" + port_ + path; }
   /// Where the server says just this.
@@ -51,7 +47,7 @@ class HttpTestServer {
   }
 
  private:
-  const std::string folder_;
+  const platform::TestFolder folder_;
   std::string port_;
   FILE* input_;
 };

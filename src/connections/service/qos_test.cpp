@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "codec/string_encoder.h"
+#include "platform/process.h"
 #include "service/sandbox_testing.h"
 #include "tasks/task_testing.h"
 

@@ -6,7 +6,6 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
-#include <filesystem>
 #include <string>
 #include <thread>
 #include <utility>
@@ -14,7 +13,7 @@
 #include "base/common.h"
 #include "codec/json.h"
 #include "http/transfer.h"
-#include "platform/process.h"
+#include "platform/process_testing.h"
 #include "service/service_invoke.h"
 
 namespace pelmo {
@@ -70,15 +69,14 @@ class SandboxHost : public SandboxSite {
   }
 
  private:
-  SandboxHost()
-      : folder_(testing::TempDir() + "orva_host_" + std::to_string(platform::CurrentProcessId())) {
-    std::filesystem::create_directories(folder_);
-    input_ = popen(("exec /usr/bin/python3 '" ORVA_SANDBOX "/service_host.py' --address 127.0.0.1" +
-                    (" --until-input-ends --folder '" + folder_) + "' > '" + folder_ + "/where'")
-                       .c_str(),
-                   "w");
+  SandboxHost() {
+    input_ = popen(
+        ("exec /usr/bin/python3 '" ORVA_SANDBOX "/service_host.py' --address 127.0.0.1" +
+         (" --until-input-ends --folder '" + folder_.path()) + "' > '" + folder_ / "where" + "'")
+            .c_str(),
+        "w");
     Json::Value where;
-    while (!ParseJsonString(Common::ReadFileToString(folder_ + "/where"), &where)) {
+    while (!ParseJsonString(Common::ReadFileToString(folder_ / "where"), &where)) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     setenv("SSL_CERT_FILE", where["ca_file"].asCString(), 1);  // trusted from the first transfer on
@@ -87,12 +85,9 @@ class SandboxHost : public SandboxSite {
     ServiceInvoke::ServiceInit("127.0.0.1", port, "http");
     ServiceInvoke::SetGameTicket(NewTicket<OrvaServiceGameTicket>("player=700001&game=2000123"));
   }
-  ~SandboxHost() {
-    pclose(input_);
-    std::filesystem::remove_all(folder_);
-  }
+  ~SandboxHost() { pclose(input_); }
 
-  const std::string folder_;
+  const platform::TestFolder folder_;
   FILE* input_;
 };
 

@@ -53,9 +53,8 @@ TEST(ServerCall, AnswersWithWhatBecameOfTheQuestion) {
 
 TEST(ServerCall, TellsTheLogWhatItIsToldToTell) {
   const SandboxHost& host = SandboxHost::Instance();
-  const std::string folder =
-      testing::TempDir() + "orva_calls_" + std::to_string(platform::CurrentProcessId());
-  ASSERT_TRUE(logger::Instance().Init({.name = "test", .folder = folder, .encrypt = false}));
+  const platform::TestFolder folder;
+  ASSERT_TRUE(logger::Instance().Init({.name = "test", .folder = folder.path(), .encrypt = false}));
   logger::Instance().SetFileLevel(kTrace);
 
   ::orva::GetHvbidResponse response;
@@ -69,7 +68,6 @@ TEST(ServerCall, TellsTheLogWhatItIsToldToTell) {
   logger::Instance().Stop();
 
   const std::string log = Common::ReadFileToString(logger::Instance().LogFilePath());
-  std::filesystem::remove_all(folder);
   EXPECT_THAT(log, HasSubstr("\t[Test]Ask, req = [openid: 700001 game_id: 2000123]\n"));
   EXPECT_THAT(log, HasSubstr("\t[Test]Ask, rsp = [result: 5]\n"));
   EXPECT_THAT(log, HasSubstr("\t[Test]Ask, refused with 5\n"));

@@ -3,10 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <filesystem>
-
 #include "base/common.h"
-#include "platform/process.h"
+#include "platform/process_testing.h"
 
 namespace pelmo {
 namespace {
@@ -76,9 +74,8 @@ TEST(ServicePolicy, StartsAnywhereInTheList) {
 }
 
 TEST(ServicePolicy, RemembersAddressesInItsFile) {
-  const std::string folder =
-      testing::TempDir() + "orva_policy_" + std::to_string(platform::CurrentProcessId());
-  const std::string file = folder + "/config/orva_service.dat";
+  const platform::TestFolder folder;
+  const std::string file = folder / "config/orva_service.dat";
   auto is_remembered = [&](const char* domain, const std::string& policy_text) {
     ServicePolicy policy(file);
     policy.SetPolicy(policy_text);
@@ -87,9 +84,9 @@ TEST(ServicePolicy, RemembersAddressesInItsFile) {
   ServicePolicy policy(file);
   policy.MarkDomainIpAvailable("a.test", "3");
   EXPECT_EQ(policy.GetDomainIp("a.test"), "3");
-  EXPECT_FALSE(std::filesystem::exists(folder)) << "it makes no folder";
+  EXPECT_FALSE(std::filesystem::exists(folder / "config")) << "it makes no folder";
 
-  std::filesystem::create_directories(folder + "/config");
+  std::filesystem::create_directories(folder / "config");
   policy.MarkDomainIpAvailable("b.test", "8");
   EXPECT_EQ(Common::ReadFileToString(file),
             R"({"last_success_ip":[{"domain":"a.test","ip":"3"},{"domain":"b.test","ip":"8"}]})");
@@ -105,7 +102,6 @@ TEST(ServicePolicy, RemembersAddressesInItsFile) {
     platform::ReplaceFile(file, text);
     EXPECT_EQ(is_remembered("a.test", kPolicy), "") << text;
   }
-  std::filesystem::remove_all(folder);
 }
 
 }  // namespace

@@ -2,19 +2,18 @@
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
 #include <fstream>
 #include <sstream>
 
 #include "codec/encoding.h"
-#include "platform/process.h"
+#include "platform/process_testing.h"
 
 namespace pelmo {
 namespace {
 
 TEST(NimShaCache, KnowsUnchangedFilesOnly) {
-  const std::string path =
-      testing::TempDir() + "orva_digests_" + std::to_string(platform::CurrentProcessId());
+  const platform::TestFolder folder;
+  const std::string path = folder / "file";
   auto write = [&](const std::string& text) { std::ofstream(path) << text; };
   auto digest = [](const std::string& text, const NimFileState& file) {
     std::istringstream stream(text);
@@ -29,7 +28,6 @@ TEST(NimShaCache, KnowsUnchangedFilesOnly) {
   EXPECT_EQ(digest("old", before), sha("old"));
   EXPECT_EQ(digest("newer", NimFileState(path)), sha("newer"));
   EXPECT_EQ(digest("is not read", NimFileState(path)), sha("newer"));
-  std::filesystem::remove(path);
   EXPECT_EQ(digest("text", NimFileState("")), sha("text"));  // no file
 }
 

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "base/log.h"
+#include "platform/process_testing.h"
 #include "service/sandbox_testing.h"
 #include "tasks/stop.h"
 
@@ -50,12 +51,9 @@ class TestListener : public NimListener {
   int tickets_asked = 0;
 };
 
-class NimUploaderTest : public testing::Test {
+class NimUploaderTest : public platform::FolderTest {
  protected:
-  ~NimUploaderTest() override {
-    host_.SetFaults("[]");
-    std::filesystem::remove(path_);
-  }
+  ~NimUploaderTest() override { host_.SetFaults("[]"); }
 
   std::string Sign(const std::string& query) const { return host_.Ask("/sandbox/sign?" + query); }
 
@@ -94,9 +92,8 @@ class NimUploaderTest : public testing::Test {
   }
 
   const SandboxHost& host_ = SandboxHost::Instance();
-  const std::string name_ = "a%20b/" + std::to_string(platform::CurrentProcessId());
-  const std::string path_ =
-      testing::TempDir() + "orva_upload_" + std::to_string(platform::CurrentProcessId());
+  const std::string name_ = "a%20b/file";
+  const std::string path_ = Path("file");
   const std::shared_ptr<TestListener> listener_ = std::make_shared<TestListener>();
   Json::ArrayIndex requests_seen_ = 0;
 };
@@ -134,7 +131,7 @@ TEST_F(NimUploaderTest, SendsSmallContentInOneRequestAndNothingThatIsThere) {
 TEST_F(NimUploaderTest, RefusesWhatCannotBeUploaded) {
   NimUploadRequest missing = Request(), folder = Request(), no_url = Request("text");
   missing.source_path = path_ + "_missing";
-  folder.source_path = testing::TempDir();
+  folder.source_path = folder_;
   no_url.url.clear();
   const std::tuple<NimUploadRequest, NimError, std::string> cases[] = {
       {Request(), NimError::kEmpty, "[UploadFile]content empty"},
@@ -229,7 +226,7 @@ TEST_F(NimUploaderTest, CopesWithWhatTheStoreSays) {
 
 TEST_F(NimUploaderTest, LogsNoSecrets) {
   logger::Instance().Init({.name = "upload",
-                           .folder = testing::TempDir(),
+                           .folder = folder_,
                            .time_in_name = false,
                            .synchronous = true,
                            .encrypt = false});
@@ -248,7 +245,6 @@ TEST_F(NimUploaderTest, LogsNoSecrets) {
   logger::Instance().Stop();
 
   const std::string log = Common::ReadFileToString(log_file);
-  std::filesystem::remove(log_file);
   EXPECT_THAT(log, testing::HasSubstr("[NimUploader][UploadFile]dst_url="));
   const Json::Value secrets = host_.AskJson("/sandbox/secrets");
   for (const Json::Value& secret : secrets) {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/process.h"
+#include "platform/process_testing.h"
 
 namespace pelmo {
 namespace {
@@ -46,8 +46,8 @@ TEST(IniDescription, ComparesBothSides) {
 }
 
 TEST(IniDescription, IsReadAsOtherMachinesWriteIt) {
-  const std::string path =
-      testing::TempDir() + "orva_ini_" + std::to_string(platform::CurrentProcessId());
+  const platform::TestFolder folder;
+  const std::string path = folder / "description.ini";
   EXPECT_TRUE(ReadDescriptionFile(path)->empty()) << "there is none";
   const std::string text =
       "[saves\\slot 1.sav]\r\nsize=20\r\nversion=12\r\nmd5=ab\r\nmodify=1\r\nremove=0\r\n"
@@ -64,7 +64,6 @@ TEST(IniDescription, IsReadAsOtherMachinesWriteIt) {
                                                    26)));
   EXPECT_EQ(ReadDescriptionFile(path)->at("ä").Modify, "1");
   EXPECT_EQ(ReadDescriptionFile(path)->at("ä").Md5, "0") << "a missing key";
-  platform::DeleteFile(path);
 }
 
 TEST(IniDescription, MakesFlatNames) {

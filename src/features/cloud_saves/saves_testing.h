@@ -13,17 +13,17 @@
 #include "base/common.h"
 #include "cloud_saves/remote_storage.h"
 #include "core/sdk_global.h"
+#include "platform/process_testing.h"
 #include "tasks/task_testing.h"
 #include "work_records/works_testing.h"
 
 namespace pelmo {
 
-/// Empty, and a name of its own for each process.
+/// Empty, or still to be made. It goes with this process.
 inline std::string NewFolder(const std::string& name) {
-  std::string folder = testing::TempDir() + "orva_saves_" +
-                       std::to_string(platform::CurrentProcessId()) + "_" + name;
-  std::filesystem::remove_all(folder);
-  return folder;
+  static const platform::TestFolder all;
+  std::filesystem::remove_all(all / name);
+  return all / name;
 }
 
 inline constexpr uint32_t kEvents[] = {kStorageBeginSyncResult, kStorageDownloadResult,

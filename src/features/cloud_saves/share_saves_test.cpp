@@ -2,12 +2,12 @@
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
 #include <optional>
 
 #include "base/common.h"
 #include "core/common_info.h"
 #include "orva/callback_mgr.h"
+#include "platform/process_testing.h"
 #include "storage/storage_helper.h"
 #include "tasks/task_testing.h"
 #include "work_records/works_testing.h"
@@ -38,15 +38,14 @@ struct SharedTold : IOrvaEvent {
 
 TEST(SharedSaves, AreAWorkOfThePlayers) {
   const WorkCaller ada = AdaCalls();
-  const std::string root =
-      testing::TempDir() + "orva_share_" + std::to_string(platform::CurrentProcessId());
+  const platform::TestFolder folder;
   CommonInfo& common = CommonInfo::Instance();
   OrvaShareStorageToSpaceWorkOption option;
   option.name = "My saves";
   option.version = "1.0";
   EXPECT_EQ(ShareSavesToSpaceWork(option, "nobody"), kFailure);
 
-  common.SetWStringValue(FolderKey::kCloudRootFolder, root);
+  common.SetWStringValue(FolderKey::kCloudRootFolder, folder.path());
   common.SetLongValue(LongKey::kGame, kExample);
   common.SetLongValue(LongKey::kPlayer, kAda);
   for (const char* file : {"files\\a.sav", "user_space\\7\\formal\\content\\other.sav"}) {
@@ -69,7 +68,6 @@ TEST(SharedSaves, AreAWorkOfThePlayers) {
   EXPECT_TRUE(told.Comes());
   common.SetLongValue(LongKey::kPlayer, 0);
   common.Clear(FolderKey::kCloudRootFolder);
-  std::filesystem::remove_all(root);
 }
 
 }  // namespace

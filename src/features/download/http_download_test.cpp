@@ -9,6 +9,7 @@
 #include <fstream>
 #include <latch>
 
+#include "platform/process_testing.h"
 #include "service/sandbox_testing.h"
 #include "tasks/task.h"
 
@@ -52,23 +53,17 @@ class Results final : public IDLEvent {
   std::map<uint32_t, std::pair<int32_t, uint32_t>> results_;
 };
 
-class HttpDownload : public testing::Test {
+class HttpDownload : public platform::FolderTest {
  protected:
-  ~HttpDownload() override {
-    Async_task_mgr::Instance().StopAll();
-    std::filesystem::remove_all(folder_);
-  }
+  ~HttpDownload() override { Async_task_mgr::Instance().StopAll(); }
 
-  std::string File(const std::string& name) const { return folder_ + "/" + name; }
   uint32_t Start(const std::string& url, const std::string& name) {
-    const uint32_t task = engine_.AddTask(url.c_str(), File(name).c_str());
+    const uint32_t task = engine_.AddTask(url.c_str(), Path(name).c_str());
     EXPECT_TRUE(engine_.StartTask(task));
     return task;
   }
 
   const SandboxHost& site_ = SandboxHost::Instance();
-  const std::string folder_ =
-      testing::TempDir() + "orva_http_download_" + std::to_string(platform::CurrentProcessId());
   const std::shared_ptr<Results> results_ = std::make_shared<Results>();
   OrvaHttpDownload engine_{results_};
 };
@@ -86,21 +81,20 @@ TEST_F(HttpDownload, BringsFiles) {
   for (uint32_t id = 1; const auto& [url, size] : cases) {
     EXPECT_EQ(Start(url, "new/folder/file"), id);
     EXPECT_THAT(results_->Wait(id++), Pair(0, size)) << url;
-    EXPECT_EQ(std::filesystem::file_size(File("new/folder/file")), size) << url;
+    EXPECT_EQ(std::filesystem::file_size(Path("new/folder/file")), size) << url;
   }
   EXPECT_THAT(results_->Wait(Start(site_.Url("/files/0/a"), "empty")), Pair(0, 0));
-  EXPECT_FALSE(std::filesystem::exists(File("empty")));
+  EXPECT_FALSE(std::filesystem::exists(Path("empty")));
 }
 
 TEST_F(HttpDownload, BeginsAnewAfterABrokenConnection) {
   site_.SetFaults(R"([{"do": "cut", "times": 2, "path": "/files/"}])");
   EXPECT_THAT(results_->Wait(Start(site_.Url("/files/1000/a"), "file")), Pair(0, 1000));
-  EXPECT_EQ(std::filesystem::file_size(File("file")), 1000U);
+  EXPECT_EQ(std::filesystem::file_size(Path("file")), 1000U);
 }
 
 TEST_F(HttpDownload, KeepsTheOldFileWhenItFails) {
-  std::filesystem::create_directories(folder_);
-  std::ofstream(File("file")) << "old";
+  std::ofstream(Path("file")) << "old";
   const std::pair<std::string, int> cases[] = {
       {site_.Url("/files/none"), CURLE_HTTP_RETURNED_ERROR},
       {site_.Url("/cut"), CURLE_PARTIAL_FILE},
@@ -110,7 +104,7 @@ TEST_F(HttpDownload, KeepsTheOldFileWhenItFails) {
   for (const auto& [url, code] : cases) {
     EXPECT_EQ(results_->Wait(Start(url, "file")).first, code) << url;
   }
-  EXPECT_EQ(Common::ReadFileToString(File("file")), "old");
+  EXPECT_EQ(Common::ReadFileToString(Path("file")), "old");
   EXPECT_EQ(platform::ListFolder(folder_)->size(), 1U);
 }
 

@@ -13,6 +13,7 @@
 
 #include "base/common.h"
 #include "codec/json.h"
+#include "platform/process_testing.h"
 #include "work_content/content_scan.h"
 #include "work_content/installed_content.h"
 #include "work_content/local_content.h"
@@ -23,15 +24,8 @@ namespace {
 
 using Files = std::map<std::string, std::string>;  // by path below a folder
 
-class Content : public testing::Test {
+class Content : public platform::FolderTest {
  protected:
-  Content() {
-    char folder[] = "/tmp/orva-content-XXXXXX";
-    root_ = mkdtemp(folder);
-    paths_ = GenerateLocalPath(root_, 42, "");
-  }
-  ~Content() override { Common::DeleteDirAndFile(root_, true, true); }
-
   static void Write(const std::string& folder, const Files& files) {
     for (const auto& [path, text] : files) {
       ASSERT_TRUE(Common::CreateParentFolder(folder + path));
@@ -68,23 +62,22 @@ class Content : public testing::Test {
     return ParseDescriptionJsonFile(paths_.formal.desc_file, &installed) ? installed.version : "";
   }
 
-  std::string root_;
-  WorkPaths paths_;
+  const WorkPaths paths_ = GenerateLocalPath(folder_, 42, "");
 };
 
 TEST_F(Content, DescribesAFolderAndReadsItsOwnDescription) {
   const Files files = {{"a b/c.txt", "abc"}, {"empty", ""}, {"é%.txt", "x"}};
-  Write(root_ + "/source/", files);
-  const ContentDescription description = Describe(root_ + "/source", "1.2");
+  Write(Path("source/"), files);
+  const ContentDescription description = Describe(Path("source"), "1.2");
   EXPECT_EQ(description.files.at("a b/c.txt").sha, "a9993e364706816aba3e25717850c26c9cd0d89d");
   EXPECT_EQ(description.total_size, 4u);
   EXPECT_EQ(description.longest_file_path, "a b/c.txt");
 
-  Write(root_ + "/", {{"description.json", DescToText(description)}});
+  Write(Path(""), {{"description.json", DescToText(description)}});
   ContentDescription read;
-  ASSERT_TRUE(ParseDescriptionJsonFile(root_ + "/description.json", &read));
+  ASSERT_TRUE(ParseDescriptionJsonFile(Path("description.json"), &read));
   EXPECT_EQ(DescToText(read), DescToText(description));
-  EXPECT_TRUE(CheckLocalContent(read.files, root_ + "/source/"));
+  EXPECT_TRUE(CheckLocalContent(read.files, Path("source/")));
   EXPECT_TRUE(read.files.at("empty").is_empty);
 }
 
@@ -114,13 +107,13 @@ TEST_F(Content, RefusesDescriptionsThatLeadOutOfTheFolder) {
 }
 
 TEST_F(Content, TakesOnlyFilesThatAreAllowed) {
-  Write(root_ + "/", {{"p.PNG", "12345"}, {"none", "1"}});
+  Write(Path(""), {{"p.PNG", "12345"}, {"none", "1"}});
   const ContentFileLimits limits{.max_file_size = 5, .allowed_extensions = {"png"}};
-  EXPECT_TRUE(FileLimit(limits, root_ + "/p.PNG"));
-  EXPECT_FALSE(FileLimit({.max_file_size = 4}, root_ + "/p.PNG"));
-  EXPECT_FALSE(FileLimit(limits, root_ + "/none"));
+  EXPECT_TRUE(FileLimit(limits, Path("p.PNG")));
+  EXPECT_FALSE(FileLimit({.max_file_size = 4}, Path("p.PNG")));
+  EXPECT_FALSE(FileLimit(limits, Path("none")));
   ContentDescription description;
-  EXPECT_EQ(ParseFromFileList(root_ + "/", {root_ + "/missing"}, {}, {}, &description),
+  EXPECT_EQ(ParseFromFileList(Path(""), {Path("missing")}, {}, {}, &description),
             kErrorUserSpaceReadFileFailed);
 }
 

@@ -2,9 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
-
-#include "platform/process.h"
+#include "platform/process_testing.h"
 #include "work_content/work_claim.h"
 
 namespace pelmo {
@@ -45,8 +43,8 @@ TEST(WorkPaths, NameTheDescriptionOfAVersion) {
 }
 
 TEST(WorkClaim, IsForOneAtATime) {
-  const std::string folder =
-      testing::TempDir() + "orva_claim_" + std::to_string(platform::CurrentProcessId()) + "/";
+  const platform::TestFolder root;
+  const std::string folder = root / "";
   auto claim = WorkClaim::Take(42, folder);
   EXPECT_NE(claim, nullptr);
   EXPECT_EQ(WorkClaim::Take(42, folder), nullptr);
@@ -55,7 +53,6 @@ TEST(WorkClaim, IsForOneAtATime) {
   EXPECT_NE(WorkClaim::Take(43, folder + "43/"), nullptr);
   claim.reset();
   EXPECT_NE(WorkClaim::Take(42, folder), nullptr);
-  std::filesystem::remove_all(folder);
 }
 
 }  // namespace

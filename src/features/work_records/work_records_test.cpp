@@ -8,6 +8,7 @@
 #include "core/common_info.h"
 #include "core/orva_settings.h"
 #include "core/sdk_global.h"
+#include "platform/process_testing.h"
 #include "work_records/record_files.h"
 #include "work_records/timed_cache.h"
 #include "work_records/works_testing.h"
@@ -38,13 +39,9 @@ TEST(TimedCache, KeepsAnAnswerForItsTimeAndNoLonger) {
   EXPECT_EQ(cache.Get(8), "new");
 }
 
-class WorkRecordsTest : public testing::Test {
+class WorkRecordsTest : public platform::FolderTest {
  protected:
-  WorkRecordsTest() {
-    std::filesystem::remove_all(folder_);
-    CommonInfo::Instance().SetWStringValue(FolderKey::kUserDataFolder, folder_);
-  }
-  ~WorkRecordsTest() override { std::filesystem::remove_all(folder_); }
+  WorkRecordsTest() { CommonInfo::Instance().SetWStringValue(FolderKey::kUserDataFolder, folder_); }
 
   Records Update(const std::set<OrvaSpaceWorkID>& works, const UpdateMetadataOptions& options) {
     Records records;
@@ -60,8 +57,6 @@ class WorkRecordsTest : public testing::Test {
   }
 
   const WorkCaller ada_ = AdaCalls();
-  const std::string folder_ =
-      testing::TempDir() + "orva_records_" + std::to_string(platform::CurrentProcessId());
 };
 
 TEST_F(WorkRecordsTest, AsksOnlyForWhatIsNotKnown) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/common.h"
+#include "platform/process_testing.h"
 #include "work_content/content_scan.h"
 #include "work_content/results.h"
 #include "works/sync_run.h"
@@ -126,10 +127,10 @@ struct CancelledRun final : SyncRun {
 };
 
 TEST(SyncRun, FinishesAnEarlierReplacementAlsoWhenItEndsBeforeItsWorkerBegins) {
-  char folder[] = "/tmp/orva-run-XXXXXX";
-  const std::string root = mkdtemp(folder);
+  const platform::TestFolder folder;
   const std::shared_ptr<SpaceWork> work(
-      SpaceWork::Make({.user_data_path = root, .orva_id = 7, .game_id = 8, .space_work_id = 42}),
+      SpaceWork::Make(
+          {.user_data_path = folder.path(), .orva_id = 7, .game_id = 8, .space_work_id = 42}),
       [](SpaceWork* made) { made->Release(); });
   const WorkPaths paths = work->GetPaths();
   const auto write = [](const std::string& path, const std::string& text) {
@@ -146,7 +147,6 @@ TEST(SyncRun, FinishesAnEarlierReplacementAlsoWhenItEndsBeforeItsWorkerBegins) {
       SyncStart{.work = work->shared_from_this(), .claim = WorkClaim::Take(42, paths.folder)});
   run->Cancel();
   EXPECT_EQ(Common::ReadFileToString(paths.formal.content_dir + "a"), "new");
-  Common::DeleteDirAndFile(root, true, true);
 }
 
 }  // namespace

@@ -15,10 +15,8 @@ namespace {
 
 constexpr size_t kHeader = 150, kRing = 3'145'728, kEnd = 12;
 
-class MemoryLogTest : public testing::Test {
+class MemoryLogTest : public platform::FolderTest {
  protected:
-  ~MemoryLogTest() override { std::filesystem::remove(path_); }
-
   bool Write(size_t size, char c) {
     std::string line(LogCrypt::kRoom + size, c);
     return log_.Write(std::span(line).subspan(LogCrypt::kRoom));
@@ -38,8 +36,7 @@ class MemoryLogTest : public testing::Test {
     return runs;
   }
 
-  const std::string path_ =
-      testing::TempDir() + "orva_memory_log_" + std::to_string(std::random_device()());
+  const std::string path_ = Path("log");
   MemoryLog log_;
 };
 

@@ -11,6 +11,7 @@
 #include "core/common_info.h"
 #include "platform/file.h"
 #include "platform/process.h"
+#include "platform/process_testing.h"
 
 namespace pelmo {
 namespace {
@@ -27,27 +28,16 @@ TEST(OrvaSettingsWithoutAFolder, HaveNoFile) {
   EXPECT_EQ(settings.Set("a", 1), OrvaSettings::kNoPath);
 }
 
-class OrvaSettingsTest : public testing::Test {
+class OrvaSettingsTest : public platform::FolderTest {
  protected:
   OrvaSettingsTest() {
     // The second process gets the first one's folder.
     const char* given = std::getenv("ORVA_TEST_FOLDER");
-    owner_ = given == nullptr;
-    folder_ = owner_ ? testing::TempDir() + "orva_settings_" +
-                           std::to_string(platform::CurrentProcessId())
-                     : given;
-    std::filesystem::create_directories(folder_);
     CommonInfo::Instance().SetWStringValue(FolderKey::kUserDataFolder,
-                                           platform::PortablePath(folder_.string()));
-  }
-  ~OrvaSettingsTest() {
-    if (owner_) std::filesystem::remove_all(folder_);
+                                           platform::PortablePath(given ? given : folder_));
   }
 
-  std::filesystem::path FilePath() const { return folder_ / "app_settings/34/12/name.json"; }
-
-  bool owner_;
-  std::filesystem::path folder_;
+  std::filesystem::path FilePath() const { return Path("app_settings/34/12/name.json"); }
 };
 
 TEST_F(OrvaSettingsTest, ReadsAndWritesByKey) {
@@ -108,11 +98,11 @@ void ChangeFromOutside() {
 }
 
 TEST_F(OrvaSettingsTest, SharesTheFileWithAnotherProcess) {
-  if (!owner_) return ChangeFromOutside();  // this is the other process
+  if (std::getenv("ORVA_TEST_FOLDER")) return ChangeFromOutside();  // this is the other process
   OrvaSettings settings(kPlayer, kGame, "name.json");
   ASSERT_EQ(settings.Set("ours", 1), OrvaSettings::kDone);
 
-  const std::string command = "ORVA_TEST_FOLDER='" + folder_.string() + "' '" +
+  const std::string command = "ORVA_TEST_FOLDER='" + folder_ + "' '" +
                               platform::SystemPath(platform::ExecutablePath()) +
                               "' --gtest_filter='*.SharesTheFileWithAnotherProcess' >/dev/null";
   std::atomic<int> status = -1;

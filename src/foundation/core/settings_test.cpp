@@ -8,6 +8,7 @@
 #include <fstream>
 
 #include "platform/process.h"
+#include "platform/process_testing.h"
 
 namespace pelmo {
 namespace {
@@ -27,19 +28,16 @@ void ExpectWhatTheFileSays() {
 
 TEST(Settings, ComeFromTheFileBesideTheLibrary) {
   if (std::getenv("ORVA_TEST_COPY")) return ExpectWhatTheFileSays();  // the copy from below
-  const std::filesystem::path folder =
-      testing::TempDir() + "orva_cfg_" + std::to_string(platform::CurrentProcessId());
-  std::filesystem::create_directories(folder);
+  const platform::TestFolder folder;
   std::filesystem::copy_file(platform::SystemPath(platform::ExecutablePath()), folder / "copy");
   std::ofstream(folder / "orva.cfg") << "[service]\nhost = example.org\nport=8080\n"
                                         "[system]\ncode_page = unknown\n"
                                         "[log]\nlevel = +9 or so\n"
                                         "[addresses]\ncap=10.0.0.1,,10.0.0.2,\n"
                                         "[keys]\nstring_encoder=\n";
-  const std::string command = "ORVA_TEST_COPY=1 '" + (folder / "copy").string() +
+  const std::string command = "ORVA_TEST_COPY=1 '" + folder / "copy" +
                               "' --gtest_filter='Settings.ComeFromTheFileBesideTheLibrary'";
   EXPECT_EQ(std::system(command.c_str()), 0);
-  std::filesystem::remove_all(folder);
 }
 
 }  // namespace

@@ -6,14 +6,14 @@
 #include <filesystem>
 
 #include "platform/error.h"
-#include "platform/process.h"
+#include "platform/process_testing.h"
 
 namespace pelmo::platform {
 namespace {
 
 TEST(FolderLock, IsForOneUserOverAllProcesses) {
-  const std::string folder =
-      testing::TempDir() + "orva_folder_lock_" + std::to_string(CurrentProcessId());
+  const TestFolder root;
+  const std::string folder = root / "locked";
   EXPECT_EQ(FolderLock::Take(folder), nullptr);
   EXPECT_EQ(LastError(), kFileNotFound);
 
@@ -28,7 +28,6 @@ TEST(FolderLock, IsForOneUserOverAllProcesses) {
   lock.reset();
   EXPECT_EQ(std::system(other_process.c_str()), 0);
   EXPECT_NE(FolderLock::Take(folder), nullptr);
-  std::filesystem::remove(folder);
 }
 
 }  // namespace

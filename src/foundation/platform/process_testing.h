@@ -64,17 +64,30 @@ inline void LimitFileSizes(size_t size) {
   setrlimit(RLIMIT_FSIZE, &limit);
 }
 
+/// A new one, whatever other tests have left behind. It goes with its owner.
+class TestFolder {
+ public:
+  TestFolder() { EXPECT_NE(mkdtemp(path_.data()), nullptr) << path_; }
+  ~TestFolder() { std::filesystem::remove_all(path_); }
+  TestFolder(const TestFolder&) = delete;
+  TestFolder& operator=(const TestFolder&) = delete;
+
+  const std::string& path() const { return path_; }
+  std::string operator/(const std::string& name) const { return path_ + "/" + name; }
+
+ private:
+  std::string path_ = testing::TempDir() + "orva_XXXXXX";
+};
+
 class FolderTest : public testing::Test {
  protected:
-  FolderTest() {
-    std::string path = testing::TempDir() + "orva_platform_XXXXXX";
-    folder_ = mkdtemp(path.data());
-  }
-  ~FolderTest() override { std::filesystem::remove_all(folder_); }
+  std::string Path(const std::string& name) const { return own_ / name; }
 
-  std::string Path(const std::string& name) const { return folder_ + "/" + name; }
+ private:
+  const TestFolder own_;
 
-  std::string folder_;
+ protected:
+  const std::string& folder_ = own_.path();
 };
 
 }  // namespace pelmo::platform

@@ -102,6 +102,7 @@ TEST_F(Promises, SecondEndOfAStepIsIgnored) {
 }
 
 TEST_F(Promises, ExceptionRejects) {
+  promise_->OnMainThread();  // so that it does not begin before the chain is complete
   promise_->Then([] { throw 1; });
   promise_->Then(Step('b', &Promise::Resolve));
   promise_->Fail([this] { Write('!'); });
