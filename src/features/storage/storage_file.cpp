@@ -127,17 +127,22 @@ uint32_t OrvaStorageFile::Pimpl::Write(const void* buffer, uint32_t size, OrvaRe
 /// The mark comes first: a save that is marked without need is only sent once more.
 bool OrvaStorageFile::Pimpl::WriteBytes(std::span<const std::byte> bytes) {
   write_time_ = std::to_string(GetServerTime());
-  const bool is_marked = std::chrono::steady_clock::now() - marked_ < kMarkHolds;
-  if (!is_marked && !MarkModified()) return false;
+  const bool goes_on = HasFreshMark();
+  if (!goes_on && !MarkModified()) return false;
   const auto size = file_.Position() > 0 ? file_.NamedSize() : std::nullopt;
-  if (size && file_.Position() >= *size) return Append(bytes);
+  if (size && file_.Position() >= *size) return Append(bytes, goes_on);
   return MarkModified() && Replace(bytes);
 }
 
-bool OrvaStorageFile::Pimpl::Append(std::span<const std::byte> bytes) {
+bool OrvaStorageFile::Pimpl::HasFreshMark() const {
+  return std::chrono::steady_clock::now() - marked_ < kMarkHolds;
+}
+
+/// An upload that took the mark away since it was looked for has not seen these bytes.
+bool OrvaStorageFile::Pimpl::Append(std::span<const std::byte> bytes, bool goes_on) {
   const uint64_t end = file_.Position();
   has_appended_ = true;
-  if (file_.Write(bytes)) return true;
+  if (file_.Write(bytes) && ((goes_on && HasFreshMark()) || MarkModified())) return true;
   const platform::KeepLastError keep;
   file_.Truncate(end);
   file_.Seek(end);

@@ -89,7 +89,8 @@ class OrvaStorageFile::Pimpl : public std::enable_shared_from_this<Pimpl> {
 
   // Under the lock
   bool WriteBytes(std::span<const std::byte> bytes);
-  bool Append(std::span<const std::byte> bytes);
+  bool HasFreshMark() const;
+  bool Append(std::span<const std::byte> bytes, bool goes_on);
   bool Replace(std::span<const std::byte> bytes);
   bool CopyStart(platform::File* target);
   bool MarkModified();
