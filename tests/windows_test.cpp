@@ -115,6 +115,12 @@ TEST(AccountSwitchWindow, TakesAYesAndANo) {
   }
 }
 
+TEST(AccountSwitchWindow, StaysWhenTheScriptsStartAnew) {
+  GetQMFUI()->InitUI();
+  EXPECT_TRUE(GetAccountSwitchWindow()->Show({"Ming", ""}, nullptr));
+  EXPECT_TRUE(GetAccountSwitchWindow()->Close());
+}
+
 TEST(AccountSwitchWindow, SaysNoWhenTheLibraryClosesIt) {
   std::optional<OrvaAccountSwitchWindowResult> result;
   GetAccountSwitchWindow()->Show({"Ming", ""}, [&](const auto& answer) { result = answer; });

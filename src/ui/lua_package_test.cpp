@@ -99,6 +99,7 @@ TEST_F(LuaPackage, HandsOverArgumentsAndResults) {
       {"NewStr(4) == '\\255\\255\\255'", "true"},
       {"Vandu.INVALID_IMAGE_ID", "4294967295"},
       {"Vandu.IUIScriptManager.ESL_LUA + Vandu.ITMenuItem.EIT_SEPARATOR + TRUE", "2"},
+      {"Vandu.ESL_LUA or Vandu.EIT_STRING or Vandu.EIT_SEPARATOR or 'none'", "none"},
       {"obsu_hvb.qmf_ui.QMF_UI_INIT", "65540"},
   };
   for (const auto& [script, result] : cases) EXPECT_EQ(Run(script), result) << script;

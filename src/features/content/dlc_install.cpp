@@ -242,11 +242,17 @@ bool OrvaDlcHelperImpl::UninstallOne(size_t index, OrvaID player) {
 
   ScopedCriticalSection lock(lock_);
   OrvaDlcStateInfo& dlc = dlcs_[index];
-  ORVA_LOG(kTrace, "[OrvaDlcHelper][DoRemoveDlc]userid={}, dlc_id:{}, just modify is_installed",
-           player, dlc.dlc_id);
   if (removes_files) {
-    if (is_his) dlc.SetPlayer({player, false, dlc.FindPlayer(player)->install_time});
+    if (is_his) {
+      ORVA_LOG(kTrace,
+               "[OrvaDlcHelper][DoRemoveDlc]Delete Files Ok,userid={},dlc_id:{}, just modify "
+               "is_installed",
+               player, dlc.dlc_id);
+      dlc.SetPlayer({player, false, dlc.FindPlayer(player)->install_time});
+    }
   } else {
+    ORVA_LOG(kTrace, "[OrvaDlcHelper][DoRemoveDlc]userid={}, dlc_id:{}, just modify is_installed",
+             player, dlc.dlc_id);
     dlc.SetUninstalled();
     if (is_his) {
       dlc.install_path.clear();

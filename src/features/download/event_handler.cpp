@@ -18,6 +18,7 @@ void Download_event_handler::OnDownloadTaskProgress(uint32_t task, uint32_t stat
   } else if (status == Vandu::kDownloadFinished) {
     PostResult(engine_task, 0, now.total);
   }
+  ORVA_LOG(kTrace, "[Download_mgr]OnDownloadTaskProgress event from vanduu end");
 }
 
 void Download_event_handler::OnDownloadFail(uint32_t task, uint32_t error) {

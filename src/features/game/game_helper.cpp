@@ -96,9 +96,10 @@ void OrvaGameHelperImpl::OnConnected() {
 
 void OrvaGameHelperImpl::OnServerPush(const PelmoMessage& message) {
   if (message->cmd == kGameStatesPush) return KeepGameStates(message->game_info_list);
-  notice_queue_ = PostQueuedAsyncTask(notice_queue_, [self = shared_from_this(), message] {
+  const uint64_t now = platform::TickCount();
+  notice_queue_ = PostQueuedAsyncTask(notice_queue_, [self = shared_from_this(), message, now] {
     // Without the list, a notice too many is better than none.
-    if (self->EnsureAllGameList() && !self->IsKnownGame(message->game_id)) return;
+    if (self->EnsureAllGameList(now) && !self->IsKnownGame(message->game_id)) return;
     if (message->cmd == kGameLaunchedPush) {
       FireNotice(&OrvaGameLaunchNotice::launched_game_id, message->game_id);
     } else if (message->cmd == kGameExitedPush) {

@@ -12,6 +12,7 @@
 #include "base/guarded.h"
 #include "link/pelmo_connector.h"
 #include "orva/game_helper.h"
+#include "platform/clock.h"
 
 namespace pelmo {
 
@@ -37,8 +38,9 @@ class OrvaGameHelperImpl final : public IOrvaGameHelper,
  private:
   // game_queries.cpp. What queries blocks.
   OrvaResult QueryAllGameList();
-  /// False when the list cannot be had. One that came within the last minute is good enough.
-  bool EnsureAllGameList();
+  /// False when the list cannot be had. One that came within the last minute is good enough, and
+  /// who has seen a load fail since he `asked` does not wait for another one.
+  bool EnsureAllGameList(uint64_t asked = platform::TickCount());
   OrvaResult DoQueryPlayerGameList(OrvaArray<OrvaGameOwnership>* game_list);
   OrvaResult DoQueryGameInfo(const OrvaArray<OrvaGameID>& game_ids,
                              OrvaArray<OrvaGameInfo>* game_infos);
@@ -53,6 +55,7 @@ class OrvaGameHelperImpl final : public IOrvaGameHelper,
   Guarded<std::set<OrvaGameID>> all_game_ids_;          // of the platform, but for the running game
   std::atomic<OrvaGameID> platform_game_id_ = 0;        // the running game, if it is among them
   std::atomic<uint64_t> all_game_load_tick_ = 0;        // of the last load; 0 before it
+  std::atomic<uint64_t> all_game_failure_tick_ = 0;     // when one failed last
   std::atomic<OrvaGameID> pending_launch_game_id_ = 0;  // waits for the client to come up
   Guarded<std::map<OrvaGameID, uint32_t>> game_states_;
   uint32_t notice_queue_ = 0;  // keeps the client's notices in order

@@ -206,6 +206,21 @@ TEST_F(GameHelperTest, MissesNoNoticeWhileItLoadsTheGames) {
   EXPECT_EQ(Told(), "0 launched 2000124\n");
 }
 
+TEST_F(GameHelperTest, LetsAllWaitingNoticesPassOnceTheGamesCannotBeLoaded) {
+  Program client(kClient);
+  ASSERT_TRUE(PumpUntil([&] { return client.Heard("ready"); }));
+  ASSERT_TRUE(PelmoConnector::Instance().ConnectToPelmo());
+  ASSERT_TRUE(PumpUntil([&] { return games_->GetGameState(kHarbour) != 0; }));
+  CommonInfo::Instance().SetLongValue(LongKey::kGame, kForeign);  // the site knows no such platform
+  host_.SetFaults(R"([{"do": "delay", "seconds": 1, "times": 1}])");
+  client.Say(R"({"push": {"cmd": 5, "game_id": "7"}})");
+  client.Say(R"({"push": {"cmd": 6, "game_id": "7"}})");
+  EXPECT_EQ(Told(2), "0 launched 7\n0 ended 7\n");
+  const size_t asked = Asked("by_platform");
+  EXPECT_EQ(games_->FindPlatformGame(), 0u);
+  EXPECT_EQ(Asked("by_platform"), 2 * asked) << "the notices have waited for one answer";
+}
+
 TEST_F(GameHelperTest, HasTheClientStartGames) {
   SignIn(0);
   EXPECT_EQ(games_->AsyncLaunchGame(0), kFailure);

@@ -72,12 +72,16 @@ OrvaResult OrvaGameHelperImpl::QueryAllGameList() {
   return kSuccess;
 }
 
-bool OrvaGameHelperImpl::EnsureAllGameList() {
+bool OrvaGameHelperImpl::EnsureAllGameList(uint64_t asked) {
   constexpr uint64_t kMinute = 60'000;
   if (CurrentPlayer() == 0) return false;
   const uint64_t now = platform::TickCount(), last = all_game_load_tick_;
   if (last != 0 && now - last < kMinute) return true;
-  if (QueryAllGameList() != kSuccess) return false;
+  if (all_game_failure_tick_ > asked) return false;
+  if (QueryAllGameList() != kSuccess) {
+    all_game_failure_tick_ = platform::TickCount();
+    return false;
+  }
   all_game_load_tick_ = now;  // not before there is a list
   return true;
 }

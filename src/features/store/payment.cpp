@@ -165,6 +165,7 @@ uint32_t OrvaPaymentImpl::AsyncGetPaymentURL(const OrvaGetPaymentURLInfo& info) 
     ServerCall call =
         Call("[OrvaPayment]DoGetPaymentURL", "PaymentServer.GeneratePaymentUrlByOrderId");
     call.request = ", req = [{}]";
+    call.response = ", rsp = [{}]";
     call.refusal = ", result = [{}]";
     ::orva::GeneratePaymentUrlByOrderIdResponse response;
     record->result = static_cast<int32_t>(call.Ask(request, &response));
@@ -172,8 +173,6 @@ uint32_t OrvaPaymentImpl::AsyncGetPaymentURL(const OrvaGetPaymentURLInfo& info) 
     record->url_params = response.url_params();
     record->disable_channels = response.disable_channels();
     record->offer_id = response.offerid();
-    response.set_url_params("***");
-    ORVA_LOG(kTrace, "{}, rsp = [{}]", call.name, Redact(response.ShortDebugString()));
     return true;
   };
   return WithNewTag([&](uint32_t tag) {

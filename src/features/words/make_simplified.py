@@ -22,8 +22,13 @@ def read(name):
             yield int(code[2:], 16), field, value
 
 
-common = {code for code, field, _ in read("Unihan_OtherMappings") if field == "kGB0"}
+common = set()
 variants = collections.defaultdict(lambda: collections.defaultdict(list))
+for code, field, value in read("Unihan_OtherMappings"):
+    if field == "kGB0":
+        common.add(code)
+    elif field == "kJinmeiyoKanji" and ":" in value:  # an old form, and the one in use in Japan
+        variants[int(value.split("U+")[1], 16)]["old form"].append(code)
 for code, field, value in read("Unihan_Variants"):
     variants[code][field] += [int(other, 16) for other in re.findall(r"U\+([0-9A-F]+)", value)]
 
@@ -31,7 +36,7 @@ for code, field, value in read("Unihan_Variants"):
 def simplified(code):
     if code in common:
         return code
-    for field in ("kSimplifiedVariant", "kSemanticVariant", "kZVariant"):
+    for field in ("kSimplifiedVariant", "kSemanticVariant", "kZVariant", "old form"):
         for other in variants[code][field]:
             for form in [other, *variants[other]["kSimplifiedVariant"]]:
                 if FIRST <= form <= LAST and form in common:

@@ -1,6 +1,7 @@
 #include "words/uic_checker.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <optional>
 
 #include "codec/encoding.h"
@@ -27,15 +28,23 @@ struct Unit {
 };
 using Units = std::vector<Unit>;
 
+/// How many bytes a character takes that begins with `lead`; malformed ones take the most.
+size_t LengthFrom(unsigned char lead) {
+  if (lead < 0x80) return 1;
+  if (lead < 0xC0 || lead >= 0xF8) return 5;
+  return lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
+}
+
 /// What is malformed, or above U+FFFF, is in no word: it counts as a character without a meaning.
+/// Nothing for a text that ends within a character.
 std::vector<Character> Characters(std::string_view text) {
   constexpr char16_t kNone = 0xFFFD;
   std::vector<Character> characters;
   while (!text.empty()) {
-    const auto lead = static_cast<unsigned char>(text.front());
-    size_t length = lead < 0x80 ? 1 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
+    size_t length = LengthFrom(static_cast<unsigned char>(text.front()));
+    if (length > text.size()) return {};
     std::u16string unit;
-    if (length > text.size() || !TryUtf8ToWide(text.substr(0, length), &unit)) length = 1;
+    if (!TryUtf8ToWide(text.substr(0, length), &unit)) length = 1;
     characters.push_back({unit.size() == 1 ? unit.front() : kNone, text.substr(0, length)});
     text.remove_prefix(length);
   }
@@ -126,6 +135,12 @@ bool CheckUtf8(const UicWordIndex& index, std::string* utf8, bool replace) {
   return found;
 }
 
+/// Why a text cannot be read goes to the standard output, not to the log.
+int Unreadable(const char* reason) {
+  std::printf("in UicTranscoding::%s\n", reason);
+  return -1;
+}
+
 bool ToUtf8(const std::string& text, UicChecker::Encoding encoding, std::string* utf8) {
   switch (encoding) {
     case UicChecker::kUtf8:
@@ -169,8 +184,14 @@ int UicChecker::LoadDatabase(Encoding encoding, std::string_view database) {
 int UicChecker::uic_check(std::string* text, uint32_t* dirty_type, bool replace) const {
   *dirty_type = kClean;
   std::string utf8;
-  if (!index_.ready() || text->empty() || !ToUtf8(*text, encoding_, &utf8)) return -1;
-  if (Characters(utf8).size() > kLongestText) return -1;
+  if (text->empty()) return Unreadable("utf8_to_unicode, param error");
+  if (!index_.ready() || !ToUtf8(*text, encoding_, &utf8)) return -1;
+  const size_t length = Characters(utf8).size();
+  if (length == 0) {
+    Unreadable("utf8_char_to_unicode, need_utf8_char_len > utf8_char_left_len");
+    return Unreadable("utf8_to_unicode, utf8_char_to_unicode failed");
+  }
+  if (length > kLongestText) return -1;
   if (!CheckUtf8(index_, &utf8, replace)) return 0;
   if (replace && !FromUtf8(utf8, encoding_, text)) return -1;
   *dirty_type = kDirty;

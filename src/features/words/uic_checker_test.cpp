@@ -15,18 +15,20 @@ std::string Masked(const UicChecker& checker, std::string text) {
 
 TEST(UicChecker, FindsWordsInAllTheirForms) {
   UicChecker checker;
-  ASSERT_EQ(checker.LoadDatabase(UicChecker::kUtf8, MakeWordDatabase({"badword", "龙虾", "x1"})),
-            0);
+  const std::string database = MakeWordDatabase({"badword", "龙虾", "乘马", "x1"});
+  ASSERT_EQ(checker.LoadDatabase(UicChecker::kUtf8, database), 0);
   const std::pair<std::string, std::string> cases[] = {
       {"a BadWord here", "a ******* here dirty"},
       {"b-a d.w_o r d!", "*************! dirty"},
       {"ｂａｄＷＯＲＤ", "******* dirty"},
       {"b1a2d3w4o5r6d", "************* dirty"},
       {"龍虾 and 龍 蝦", "** and *** dirty"},
+      {"乗馬", "** dirty"},
       {"x 1 is x1", "*** is ** dirty"},
       {"badwor d😀", "********😀 dirty"},
       {"nothing 😀 \xFF of that kind 你好", "nothing 😀 \xFF of that kind 你好"},
       {"", "failed"},
+      {"cut off: \xE4\xBD", "failed"},
       {std::string(4096, 'a'), std::string(4096, 'a')},
       {std::string(4097, 'a'), "failed"}};
   for (const auto& [text, masked] : cases) EXPECT_EQ(Masked(checker, text), masked) << text;

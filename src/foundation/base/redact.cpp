@@ -28,6 +28,8 @@ bool IsSecretName(std::string_view name) {
                                 "usid", "signature", "verifier", "authorization"}) {
     if (lower.find(word) != std::string::npos) return true;
   }
+  // Whoever has the code of a gift can use it; with the other one an order is paid.
+  if (lower == "gift" || lower == "url_params") return true;
   // "key" alone is mostly the name of something.
   return lower.ends_with("sign") || lower.ends_with("pwd") ||
          (lower.ends_with("key") && lower != "key");

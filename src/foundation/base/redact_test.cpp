@@ -37,6 +37,8 @@ TEST(Redact, HidesSecretsWhereverTheyStandBesideTheirName) {
        "<pre>{&quot;Cookie&quot;: &quot;***&quot;, &quot;id&quot;: 5}"},
       // text form of messages
       {"ticket_info { ticket: \"\\001\\\"x\" id: 5 }", "ticket_info { ticket: \"***\" id: 5 }"},
+      {"gift_info_list { gift: \"AB-12\" gift_type: 1 } url_params: \"order=7\"",
+       "gift_info_list { gift: \"***\" gift_type: 1 } url_params: \"***\""},
       // nothing to hide
       {"[Login]ticket is missing, game_id = [7], 50% done",
        "[Login]ticket is missing, game_id = [7], 50% done"},
