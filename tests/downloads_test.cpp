@@ -187,9 +187,9 @@ TEST_F(Downloads, EndWhenTheGameWantsThatAndServeNoOtherGame) {
 TEST_F(Downloads, EndWithTheGame) {
   servers.SetFaults(R"([{"do": "slow", "path": "left", "speed": 100000}])");
   Start(kLarge, "left");
-  ASSERT_TRUE(PumpUntil([] { return platform::PathExists(Place("left.part")); }));
+  ASSERT_TRUE(PumpUntil([] { return platform::PathExists(Place("left_orvapart")); }));
   platform_->Say("forget");
-  EXPECT_TRUE(PumpUntil([] { return !platform::PathExists(Place("left.part")); }));
+  EXPECT_TRUE(PumpUntil([] { return !platform::PathExists(Place("left_orvapart")); }));
   EXPECT_FALSE(platform::PathExists(Place("left"))) << "nobody has waited for it";
   EXPECT_TRUE(PumpUntil([&] { return answers_->platform_is_gone; }));
 }
@@ -213,7 +213,7 @@ TEST_F(Downloads, EndWithTheServerThatHasAskedForThem) {
   ASSERT_TRUE(PumpUntil(has_orphan));
   Start(kLarge, "later");
   ASSERT_TRUE(PumpUntil([] { return platform::PathExists(Place("later")); }));
-  EXPECT_FALSE(platform::PathExists(Place("orphan.part"))) << "nobody waits for it";
+  EXPECT_FALSE(platform::PathExists(Place("orphan_orvapart"))) << "nobody waits for it";
 }
 
 /// The last test: the platform dies and comes back.

@@ -234,7 +234,8 @@ TEST_F(WorksTest, HaveNothingLeftOfWhatWasRemoved) {
     return texts.count() + others.count();
   };
   OrvaBaseString url;
-  work->SetPreviewImage(picture);
+  work->RemovePreviewImage();
+  work->SetPreviewImage(picture);  // the player has thought again
   set();
   ASSERT_EQ(Sync(*work), kSuccess);
   EXPECT_EQ(count(), 3u);
@@ -255,6 +256,7 @@ TEST_F(WorksTest, HaveNothingLeftOfWhatWasRemoved) {
 TEST_F(WorksTest, CanBeCancelledInBothDirectionsAndBegunAgain) {
   const std::string content(3 << 20, 'x');
   const Work work = Make(kOrvaSpaceWorkTypeRefundScreenShot, "large", content);
+  std::ofstream(platform_folder + "/large/file.part") << "as browsers leave them";
   SetFaults(R"([{"do": "delay", "seconds": 30, "op": "upload_slice_data", "after": 1}])");
   EXPECT_EQ(Cancel(*work, kOrvaSpaceWorkSyncStateUploading), kErrorUserSpaceUserCancelSync);
   SetFaults("[]");
@@ -264,8 +266,9 @@ TEST_F(WorksTest, CanBeCancelledInBothDirectionsAndBegunAgain) {
   SetFaults(R"([{"do": "slow", "speed": 100000, "path": "/content_"}])");
   EXPECT_EQ(Cancel(*work, kOrvaSpaceWorkSyncStateDownloading), kErrorUserSpaceUserCancelSync);
   EXPECT_EQ(work->GetSpaceWorkState(), kOrvaSpaceWorkStateNotInstalled);
-  SetFaults("[]");
+  SetFaults(R"([{"do": "slow", "speed": 10000000, "path": "/file?"}])");  // the other one is faster
   ASSERT_EQ(Sync(*work), kSuccess);
+  SetFaults("[]");
   OrvaBaseString folder;
   work->GetWorkLocalFolder(&folder);
   EXPECT_TRUE(ReadFile(folder.text() + std::string("file")) == content);

@@ -170,7 +170,7 @@ TEST_F(DownloadEngine, GoesOnAfterTheConnectionBroke) {
 TEST_F(DownloadEngine, GoesOnWithWhatItWasStoppedAt) {
   const uint32_t task = StartSlowly("paused");
   EXPECT_EQ(engine_->StopTask(task), 1U);
-  const auto size = fs::file_size(Path("paused.part"));
+  const auto size = fs::file_size(Path("paused_orvapart"));
   EXPECT_FALSE(fs::exists(Path("paused")));
   EXPECT_EQ(engine_->StartTask(task), 1U);
   EXPECT_EQ(reports_.Wait(task).error, 0U);
@@ -217,8 +217,8 @@ TEST_F(DownloadEngine, BeginsAnewWhenSomebodyElseHasFinishedTheFile) {
   site_.SetFaults(R"([{"do": "delay", "seconds": 0.5, "times": 1, "path": "/files/"}])");
   EXPECT_EQ(engine_->StartTask(task), 1U);
   while (Statuses("shared").size() < 2) std::this_thread::yield();  // it has asked for the rest
-  fs::rename(Path("shared.part"), Path("shared"));
-  fs::remove(Path("shared.part.tag"));
+  fs::rename(Path("shared_orvapart"), Path("shared"));
+  fs::remove(Path("shared_orvatag"));
   EXPECT_EQ(reports_.Wait(task).error, 0U);
   EXPECT_TRUE(Read("shared") == Content(kLarge));
   EXPECT_THAT(Statuses("shared"), testing::ElementsAre(testing::_, 206, 200));

@@ -26,8 +26,8 @@ PathText Beside(const PathText& place, const char* ending) {
 PartialFile::PartialFile(const std::string& place, std::string_view url)
     : address_(WithoutSchemeAndQuery(url)),
       place_(PathText::AsSpelt(SystemPath(place))),
-      part_(Beside(place_, ".part")),
-      tag_(Beside(place_, ".part.tag")) {}
+      part_(Beside(place_, "_orvapart")),
+      tag_(Beside(place_, "_orvatag")) {}
 
 std::optional<PartialFile::Rest> PartialFile::FindRest() {
   const std::optional<std::string> text = ReadWholeFile(tag_);

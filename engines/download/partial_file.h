@@ -1,7 +1,7 @@
-// A file that is still on its way. It lies beside its place under the name FILE.part, and takes the
-// place in one step when it is whole.
+// A file that is still on its way. It lies beside its place under the name FILE_orvapart, and takes
+// the place in one step when it is whole. FILE.part may be another file of the same download.
 //
-// Beside a large one lies FILE.part.tag. It says of what the part is one: the server's own mark for
+// Beside a large one lies FILE_orvatag. It says of what the part is one: the server's own mark for
 // these very bytes, and the address without its query, which may be signed anew for each request.
 #pragma once
 
@@ -48,7 +48,7 @@ class PartialFile {
   const std::string address_;
   const pelmo::platform::PathText place_, part_, tag_;
   pelmo::platform::File file_;
-  bool has_tag_ = false;  // FILE.part.tag is there
+  bool has_tag_ = false;  // FILE_orvatag is there
 };
 
 }  // namespace download

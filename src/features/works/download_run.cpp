@@ -133,10 +133,9 @@ bool DownloadRun::FetchDescription(const Source& source) {
     return Fail(kErrorUserSpaceDescFileInvalid, kStepDescriptionInvalid);
   }
   if (is_history_) download_desc_.is_history_version = true;
-  if (download_desc_.internal_version == -1 || is_history_) {
-    download_desc_.internal_version = static_cast<int32_t>(work_->GetItem().version_id());
-  }
-
+  // `FindSource` is to know it again, whatever number its maker has written. An older version that
+  // the player has chosen stands for the latest one.
+  download_desc_.internal_version = static_cast<int32_t>(work_->GetItem().version_id());
   if (!WriteTempDescription()) {
     ORVA_LOG(kError, "[SpaceWork][DownloadDescFile]WriteFile file {} failed with {}",
              paths_.temp.desc_file, platform::LastError());
@@ -193,7 +192,6 @@ bool DownloadRun::LookWhatDiffers() {
 
 bool DownloadRun::RequestFile(const Source& source, const ContentFileEntry& entry) {
   const platform::PathText path = ContentPath(paths_.temp.content_dir, entry.file_path);
-  if (CheckLocalContent({{entry.file_path, entry}}, paths_.temp.content_dir)) return true;
   // Whoever downloads it finds its place as it is spelt here: "Data" and "data" stay two.
   if (!Common::CreateParentFolder(path) ||
       !platform::File::Open(path, platform::Access::kWrite, platform::Share::kAll,
@@ -215,9 +213,12 @@ bool DownloadRun::RequestFiles(const Source& source) {
   const std::string preview_url = work_->GetItem().preview_url();
   bool all_requested = true;
   for (const auto& [path, entry] : replace_files_) {
+    // A killed run may have left it. Whoever cancels does not wait for its digest.
+    if (CheckLocalContent({{path, entry}}, paths_.temp.content_dir)) continue;
     std::lock_guard lock(step_lock_);
     if (asks_no_more_) break;
-    all_requested = RequestFile(source, entry) && all_requested;
+    all_requested = RequestFile(source, entry);
+    if (!all_requested) break;
   }
   if (replace_preview_ && !preview_url.empty()) {
     std::lock_guard lock(step_lock_);
@@ -280,7 +281,7 @@ void DownloadRun::Release() {
 
 OrvaSpaceWorkSyncProgress DownloadRun::GetProgress() const {
   const uint64_t total = work_->GetItem().file_size();
-  const uint64_t finished = std::min(requests_.ReceivedBytes(), total);
+  const uint64_t finished = std::min(GetTransferredBytes(), total);
   return {.finished_bytes = finished,
           .total_bytes = total,
           .progress = total == 0 ? 0.0f

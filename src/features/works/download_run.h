@@ -38,6 +38,7 @@ class DownloadRun final : public SyncRun, public INamedPipeListener {
   };
 
   void Run() override;
+  uint64_t GetTransferredBytes() const override { return requests_.ReceivedBytes(); }
 
   // The steps. Each ends the run itself when there is nothing more to do, and is false then.
   bool Proceeds();

@@ -44,11 +44,15 @@ bool FileRequests::OnProgress(uint32_t task, uint64_t bytes) {
 
 FileRequests::State FileRequests::OnFinished(uint32_t task, std::optional<uint64_t> bytes) {
   std::lock_guard lock(lock_);
-  if (running_.erase(task) == 0) {
+  const auto running = running_.extract(task);
+  if (!running) {
     if (!waiting_.empty()) early_results_[task] = bytes;
     return State::kUnknown;
   }
-  if (!bytes) return State::kFailed;
+  if (!bytes) {
+    lost_bytes_ += running.mapped();
+    return State::kFailed;
+  }
   finished_[task] = *bytes;
   return GetState();
 }
@@ -62,7 +66,10 @@ FileRequests::State FileRequests::Close() {
 std::vector<uint32_t> FileRequests::TakeRunningTasks() {
   std::lock_guard lock(lock_);
   std::vector<uint32_t> tasks;
-  for (const auto& [task, bytes] : std::exchange(running_, {})) tasks.push_back(task);
+  for (const auto& [task, bytes] : std::exchange(running_, {})) {
+    tasks.push_back(task);
+    lost_bytes_ += bytes;
+  }
   abandoned_.merge(waiting_);
   waiting_.clear();
   early_results_.clear();
@@ -85,7 +92,7 @@ uint64_t FileRequests::ReceivedBytes() const {
   std::lock_guard lock(lock_);
   const auto add = [](uint64_t sum, const auto& entry) { return sum + entry.second; };
   return std::accumulate(running_.begin(), running_.end(),
-                         std::accumulate(finished_.begin(), finished_.end(), uint64_t{0}, add),
+                         std::accumulate(finished_.begin(), finished_.end(), lost_bytes_, add),
                          add);
 }
 

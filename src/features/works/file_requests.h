@@ -51,6 +51,7 @@ class FileRequests {
   std::set<std::string> abandoned_;        // the same, of an ended run
   // Results that came before their task was known.
   std::map<uint32_t, std::optional<uint64_t>> early_results_;
+  uint64_t lost_bytes_ = 0;  // of tasks that failed or were cancelled
 };
 
 }  // namespace pelmo

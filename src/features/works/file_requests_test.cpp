@@ -26,8 +26,10 @@ TEST(FileRequests, HaveNoTaskWhenTheyAreRefused) {
   FileRequests requests;
   for (const char* request : {"a", "b", "late"}) requests.Add(request);
   EXPECT_EQ(requests.OnStarted("a", 3), State::kOpen);
+  EXPECT_TRUE(requests.OnProgress(3, 5));
   EXPECT_EQ(requests.OnStarted("b", std::nullopt), State::kFailed);
   EXPECT_EQ(requests.TakeRunningTasks(), std::vector<uint32_t>{3}) << "others' tasks go on";
+  EXPECT_EQ(requests.ReceivedBytes(), 5u) << "they came, though in vain";
   EXPECT_EQ(requests.OnStarted("late", 4), State::kAbandoned);
 }
 

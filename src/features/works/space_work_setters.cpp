@@ -49,7 +49,10 @@ OrvaResult SpaceWork::SetTags(const OrvaArray<OrvaBaseString>& tags) {
 
 OrvaResult SpaceWork::SetPreviewImage(const OrvaBaseString& path) {
   ORVA_LOG(kTrace, "[SpaceWork][SetPreviewImage]called {}", path.text());
-  return Edit(ChangeMark::kPreview, [&](SpaceWorkEdits& edits) { edits.preview = path.text(); });
+  return Edit(ChangeMark::kPreview, [&](SpaceWorkEdits& edits) {
+    edits.preview = path.text();
+    edits.remove_preview = false;
+  });
 }
 
 OrvaResult SpaceWork::RemovePreviewImage() {

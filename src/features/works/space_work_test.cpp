@@ -124,6 +124,7 @@ struct CancelledRun final : SyncRun {
   }
   void Release() override {}
   OrvaSpaceWorkSyncProgress GetProgress() const override { return {}; }
+  uint64_t GetTransferredBytes() const override { return 0; }
 };
 
 TEST(SyncRun, FinishesAnEarlierReplacementAlsoWhenItEndsBeforeItsWorkerBegins) {

@@ -57,7 +57,6 @@ bool SyncRun::End(const SyncOutcome& outcome) {
 }
 
 void SyncRun::InnerComplete(const SyncOutcome& outcome) {
-  const OrvaSpaceWorkSyncProgress progress = GetProgress();
   if (IsStopping()) return EndSilently();
   if (!End(outcome)) return;
   const OrvaSpaceWorkID id = work_->GetSpaceWorkID();
@@ -76,10 +75,10 @@ void SyncRun::InnerComplete(const SyncOutcome& outcome) {
   qos.step = outcome.step;
   qos.elapsed_ms = static_cast<uint32_t>((Now() - start_) / 1'000'000);
   qos.file_size = item.file_size();
-  qos.transferred_bytes = progress.finished_bytes;
+  qos.transferred_bytes = GetTransferredBytes();
   qos.work_type =
       1 + static_cast<uint32_t>(id != 0 ? item.type() : static_cast<int>(work_->type()));
-  qos.is_upload = progress.state == kOrvaSpaceWorkSyncStateUploading;
+  qos.is_upload = GetProgress().state == kOrvaSpaceWorkSyncStateUploading;
   if (!OrvaSDKGlobal::Instance().IsPlatformOffline()) Qos::Instance().Report(qos.ToRecord());
   FireResult(outcome);
 }

@@ -52,6 +52,8 @@ class SyncRun : public std::enable_shared_from_this<SyncRun> {
 
  protected:
   virtual void Run() = 0;
+  /// All that went over the network, also what no progress shows.
+  virtual uint64_t GetTransferredBytes() const = 0;
 
   /// The one end of a run; later calls do nothing. In this order: the temp area is removed, the
   /// work is free for the next run, the quality is reported, and the event is fired. Not to be

@@ -129,7 +129,7 @@ OrvaResult UploadRun::UploadContents() {
   ORVA_LOG(kTrace, "[SpaceWork][UploadDirInfo]upload {} begin", upload_desc_.root_dir);
   for (const auto& [path, entry] : upload_desc_.files) {
     if (entry.is_empty) continue;
-    const std::string url = folder + Common::UrlEncode(path);
+    const std::string url = folder + Common::UrlEncode(entry.file_path);
     const OrvaResult result = UploadFileToNim({.source_path = entry.local_path, .url = url});
     if (result != kSuccess) {
       return ORVA_FAIL(result, "[SpaceWork][UploadDirInfo]Upload to {} failed", url);

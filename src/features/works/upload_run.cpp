@@ -43,7 +43,7 @@ OrvaResult UploadRun::Cancel() {
 
 OrvaSpaceWorkSyncProgress UploadRun::GetProgress() const {
   const uint64_t total = total_bytes_;
-  const uint64_t finished = std::min<uint64_t>(stored_bytes_ + current_bytes_, total);
+  const uint64_t finished = std::min(GetTransferredBytes(), total);
   return {.finished_bytes = finished,
           .total_bytes = total,
           .progress = total == 0 ? 0.0f

@@ -38,6 +38,7 @@ class UploadRun final : public SyncRun, public NimListener {
   };
 
   void Run() override;
+  uint64_t GetTransferredBytes() const override { return stored_bytes_ + current_bytes_; }
   /// What went wrong ends the run, with its reason.
   bool Fail(OrvaResult result, SpaceWorkProcessErrorCode step = kStepNone);
   bool Proceeds();

@@ -1,0 +1,81 @@
+#include <gmock/gmock.h>
+
+#include "base/common.h"
+#include "core/sdk_global.h"
+#include "platform/process_testing.h"
+#include "tasks/task_testing.h"
+#include "work_records/signatures.h"
+#include "work_records/works_testing.h"
+#include "works/space_work.h"
+#include "works/user_space.h"
+
+namespace pelmo {
+namespace {
+
+class DownloadRunTest : public testing::Test {
+ protected:
+  using Work = std::unique_ptr<SpaceWork, void (*)(SpaceWork*)>;
+
+  DownloadRunTest() { AdaCalls(); }
+
+  Work Open(OrvaSpaceWorkID work) const {
+    auto& service = UserSpaceBaseHelperImpl::Instance();
+    const UserSpaceRequiredDatas ada{
+        .orva_id = kAda, .game_id = kExample, .userdata_path = folder_ / "works"};
+    return {static_cast<SpaceWork*>(
+                work != 0 ? service.OpenSpaceWork(ada, work, kOrvaSpaceWorkTypeScreenShot)
+                          : service.CreateSpaceWork(ada, kOrvaSpaceWorkTypeScreenShot)),
+            [](SpaceWork* opened) { opened->Release(); }};
+  }
+  static bool Sync(SpaceWork& work) {
+    EXPECT_EQ(work.StartSync(""), kSuccess);
+    OrvaSpaceWorkSyncProgress progress;
+    EXPECT_TRUE(PumpUntil([&] {
+      work.GetSyncProgress(&progress);
+      return progress.state == kOrvaSpaceWorkSyncStateIdle;
+    }));
+    return progress.progress == 1;
+  }
+
+  const platform::TestFolder folder_;
+};
+
+TEST_F(DownloadRunTest, KnowsAnInstalledVersionWhateverNumberItsDescriptionHas) {
+  ::orva::EditSpaceWorkRequest edit;
+  *edit.mutable_item() = NewWork("lake");
+  edit.mutable_item()->set_bucket_name(GetRecommendedBucket(AdaCalls()).value());
+  edit.mutable_item()->set_version_id(1);
+  AskUserSpace<::orva::EditSpaceWorkResponse>("EditSpaceWork", edit);
+  const Json::Value description = R"({"base_info": {"version": "1", "internal_version": 5},
+      "content": {"root_dir": "c/", "files": [{"file_path": "a", "file_size": 3,
+          "sha": "a9993e364706816aba3e25717850c26c9cd0d89d"}]}})";
+  SandboxHost::Instance().SetFaults(
+      R"([{"do": "status", "status": 200, "path": "description_1", "text": )" +
+      JsonValueToString(description) + "}]");
+
+  const Work work = Open(edit.item().sw_id());
+  const std::string file = work->GetPaths().formal.content_dir + "a";
+  ASSERT_TRUE(Common::CreateParentFolder(file) && platform::ReplaceFile(file, "abc"));
+  EXPECT_TRUE(Sync(*work));
+  const auto tickets = CallsOf("GetTicket");
+  EXPECT_TRUE(Sync(*work));
+  EXPECT_EQ(CallsOf("GetTicket"), tickets);
+  SandboxHost::Instance().SetFaults("[]");
+}
+
+TEST_F(DownloadRunTest, FetchesFilesWhosePathsWereOddlyWritten) {
+  OrvaSDKGlobal::Instance().SetOrvaSDKType(kPlatformSide);  // which downloads by itself
+  ASSERT_TRUE(platform::ReplaceFile(folder_ / "a", "abc"));
+  const Work made = Open(0);
+  OrvaArray<OrvaBaseString> files;
+  files.PushBack(folder_ / "/a");
+  made->SetVersion("1");
+  ASSERT_EQ(made->SetContentFileList(folder_.path(), files), kSuccess);
+  ASSERT_TRUE(Sync(*made));
+  const Work fetched = Open(made->GetSpaceWorkID());
+  EXPECT_TRUE(Sync(*fetched));
+  EXPECT_EQ(Common::ReadFileToString(fetched->GetPaths().formal.content_dir + "a"), "abc");
+}
+
+}  // namespace
+}  // namespace pelmo
