@@ -194,13 +194,14 @@ class Game(threading.Thread):
         """Makes a call to the servers for a game that cannot reach them."""
         answer = {"game_id": call["game_id"], "user_data": call["user_data"], "result": 1}
         headers = dict(re.split(": *", line, maxsplit=1) for line in call["heads"])
-        request = urllib.request.Request(f"{self.options.servers}/api/api_orva/rpc/orva.{call['method']}", call["data"],
-                                         headers)
+        method = call["method"]
+        path = method if method.startswith("/web/data_filter") else f"/rpc/orva.{method}"
+        request = urllib.request.Request(f"{self.options.servers}/api/api_orva{path}", call["data"], headers)
         try:
             with urllib.request.urlopen(request, timeout=15) as reply:
                 answer.update(result=0, data=reply.read())
         except (OSError, http.client.HTTPException) as error:
-            report("no reply", method=call["method"], reason=str(error))
+            report("no reply", method=method, reason=str(error))
         pipe.send(cmd="ORVA_TG_CS_PROTOCOL_REPONSE", cs_protocol_reponse=answer)
 
     def obey(self, order):

@@ -105,7 +105,18 @@ OrvaGameAuthorityInfo Ticket(OrvaID player) {
   credential.set_key_id(ticket.key_id);
   credential.set_session_key(ticket.body_key.data(), ticket.body_key.size());
   credential.set_encrypted_game_ticket(std::string(TicketBytes(ticket)));
+  credential.set_agent_client_type(4);
+  credential.set_personal_home_region("CN");
+  credential.set_login_account_type(5);
+  credential.set_client_type(6);
   return authority;
+}
+
+::orva::GetHvbidRequest AskForAccount(OrvaID player) {
+  ::orva::GetHvbidRequest request;
+  request.set_openid(player);
+  request.set_game_id(kGame);
+  return request;
 }
 
 /// Sends back what games number, and makes their calls.
@@ -143,7 +154,14 @@ class Platform final : public IOrvaPlatformSideListener, public IOrvaEvent, publ
     QueryProtocolMgr::Instance().OnCsProtocolQueryTaskResponse(reply);
   }
 
-  void OnOrvaCallResult(uint32_t, void* result, uint32_t) override {
+  void OnOrvaCallResult(uint32_t event_id, void* result, uint32_t) override {
+    if (event_id == kOrvaQueryUniversalProtoResult) {
+      ::orva::GetHvbidResponse answer;
+      answer.ParseFromString(
+          std::string(static_cast<OrvaQueryUniversalProtoResult*>(result)->data));
+      std::cout << "account " << answer.hvb_id() << std::endl;
+      return;
+    }
     std::cout << "player " << static_cast<OrvaQueryOrvaIDResult*>(result)->orva_id << std::endl;
   }
 };
@@ -173,6 +191,11 @@ int RunPlatform(uint32_t game_process, OrvaID player) {
   OrvaGameInitializeInfo info = InitializeInfo(player);
   *info.mutable_game_authority_info() = Ticket(player);
   if (side.AddGame(kGame, game_process, info.SerializeAsString()) != kSuccess) return 1;
+  const std::string question = AskForAccount(player).SerializeAsString();
+  CallbackMgr::Instance().AddCallResult(
+      kOrvaQueryUniversalProtoResult, &platform,
+      QueryProtocolMgr::Instance().QueryUniversal("OrvaIDServer.GetHvbid", question.data(),
+                                                  static_cast<uint32_t>(question.size()), kGame));
   info.set_installed_game_info(std::string(102'400, 'x'));
   if (side.AddGame(kGame, game_process, info.SerializeAsString()) != kErrorInvalidParam) return 1;
 
@@ -226,11 +249,8 @@ class GamePipes : public testing::Test {
 
   /// The host's thread waits, as a game's may.
   static uint64_t AskForAccount() {
-    ::orva::GetHvbidRequest request;
-    request.set_openid(kPlayer);
-    request.set_game_id(kGame);
     ::orva::GetHvbidResponse response;
-    ServiceInvoke::InvokeWithQos("OrvaIDServer.GetHvbid", request, &response);
+    ServiceInvoke::InvokeWithQos("OrvaIDServer.GetHvbid", pelmo::AskForAccount(kPlayer), &response);
     return response.hvb_id();
   }
 
@@ -325,6 +345,8 @@ TEST_F(GamePipes, BringCallsToTheServersWhereNoOtherWayLeads) {
   EXPECT_TRUE(PumpUntil([] { return platform_->Heard("player 700001"); }))
       << "the platform's own call, with the account's ticket";
   EXPECT_TRUE(PumpUntil([] { return platform_->Heard("12 is Ada"); }));
+  EXPECT_TRUE(PumpUntil([] { return platform_->Heard("account 900001"); }))
+      << "asked with the game's ticket";
 
   const auto start = std::chrono::steady_clock::now();
   std::string reply;
@@ -367,6 +389,9 @@ TEST_F(GamePipes, LeadADedicatedServerThroughTheGameToThePlatform) {
   EXPECT_TRUE(server.Says(R"("path": "C:\\games\\one\\orva_sdk_hvb_platform.dll")"));
   EXPECT_TRUE(server.Says(
       R"("orva_ip": "127.0.0.98", "orva_port": 4321, "game_id": 2000123, "hvb_id": 900001)"));
+  EXPECT_TRUE(server.Says(R"("agent_client_type": 4, "personal_home_region": "CN", )"
+                          R"("login_account_type": 5, "client_type": 6)"))
+      << "how the player has signed in";
   EXPECT_TRUE(server.Says(R"("uuid": "map-1", "result": 0)")) << "the platform has answered";
 }
 

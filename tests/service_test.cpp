@@ -42,6 +42,14 @@ InvokeResult GetHvbid(uint64_t* account, ServiceInvoke::CallOptions options) {
   return result;
 }
 
+/// Asks the platform's web site, in JSON.
+InvokeResult GetGame(std::string* reply) {
+  return ServiceInvoke::InvokeBufferWithQos(
+      "/web/data_filter/game_info/by_game_id",
+      R"({"game_ids": ["2000124"], "stamp": {"agent_client_language": "zh_CN"}, "response_format": 0})",
+      reply);
+}
+
 struct AccountEvent : OrvaEvent<900'000> {
   uint64_t account = 0;
   InvokeResult call;
@@ -181,9 +189,13 @@ TEST(Service, ComesThroughThePlatformClientWhenNoAddressAnswers) {
       R"([{"do": "refuse", "address": "127.0.0.2"}, {"do": "refuse", "address": "127.0.0.3"}])");
   uint64_t account = 0;
   const InvokeResult result = GetHvbid(&account, {});
+  std::string games;
+  const InvokeResult query = GetGame(&games);
   servers.SetFaults("[]");
   EXPECT_EQ(account, kAccount);
   EXPECT_EQ(result.error, 1030007u);  // such replies have no headers
+  EXPECT_EQ(query.error, 0u);
+  EXPECT_THAT(games, HasSubstr("Harbour Lights"));
 }
 
 TEST(Service, CallsForTheAccountWhereNoGameHasATicket) {
@@ -209,12 +221,8 @@ TEST(Service, IsRefusedWithWhatIsNotInItsTicket) {
 }
 
 TEST(Service, AsksTheWebSiteInJson) {
-  const std::string query =
-      R"({"game_ids": ["2000124"], "stamp": {"agent_client_language": "zh_CN"}, "response_format": 0})";
   std::string reply;
-  const InvokeResult result =
-      ServiceInvoke::InvokeBufferWithQos("/web/data_filter/game_info/by_game_id", query, &reply);
-  EXPECT_EQ(result.error, 0u);
+  EXPECT_EQ(GetGame(&reply).error, 0u);
   EXPECT_THAT(reply, HasSubstr("Harbour Lights"));
 }
 

@@ -49,8 +49,8 @@ struct OrvaQueryUniversalProtoResult {
 };
 
 /// A call to the platform's servers that this program shall make, for a game or for the library.
-/// Post `data` with the header lines `heads`, and hand the reply's body, as it came, to
-/// `OnCsProtocolQueryTaskResponse`.
+/// Post `data` with the header lines `heads` to the address that "orva/entry_message_wrapper.h"
+/// names for the method, and hand the reply's body, as it came, to `OnCsProtocolQueryTaskResponse`.
 struct OrvaCsProtocolQueryTask : OrvaEvent<kOrvaCsProtocolQueryTask> {
   OrvaBaseString method;
   OrvaBaseString data;
@@ -106,7 +106,8 @@ class IQueryProtocolMgr {
                                          std::uint64_t my_hvb_id, bool is_friend_only,
                                          const OrvaArray<OrvaID>& orva_ids,
                                          const OrvaBaseString& user_data) = 0;
-  /// The same for the player who is signed in. Replaces what the array holds.
+  /// The same for the player and the game of this process. The platform's program has no game:
+  /// `kErrorInvalidParam` there. Replaces what the array holds.
   virtual OrvaResult SyncGetPlayersInfo(const OrvaArray<OrvaID>& orva_ids,
                                         OrvaArray<PlayerPersonalInfo>* user_info_list,
                                         bool is_friend_only) = 0;

@@ -28,6 +28,7 @@
 #include "platform/process.h"
 #include "query/query_protocol_mgr.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
+#include "service/appstore_info.h"
 #include "service/service_invoke.h"
 #include "store/payment.h"
 #include "tasks/task.h"
@@ -263,6 +264,9 @@ void StartPlatformLink(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factor
 void ApplyToPlatform(const OrvaGameInitializeInfo& info) {
   // Each game knows its player by another number. Here he is his account.
   if (info.hvb_id() != 0) SetPlayer({.account = info.hvb_id(), .web_ticket = info.hvb_ticket()});
+  if (const auto ticket = ReadPlayer(info).game_ticket) {
+    AppstoreInfo::Instance().KeepGameTicket(*ticket);
+  }
   if (info.has_account_info()) {
     OrvaLoginAccountMgr::Instance().SetLoginAccountType(info.account_info().account_type());
   }

@@ -13,7 +13,7 @@ void StartPlatformLink(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factor
 void StopPlatformLink();
 
 /// On the platform's side: what is said to a game of its player and of the platform counts here
-/// too, for the web pages that open above the game.
+/// too, for the web pages that open above the game and for calls in its name.
 void ApplyToPlatform(const ::orva::orva_game_protocol::OrvaGameInitializeInfo& info);
 
 }  // namespace pelmo

@@ -71,15 +71,20 @@ std::string UserDataPath(OrvaGameID game_id, OrvaID player) {
   return path.size() <= kLongestDataPath ? path : std::string();
 }
 
-void CopyTicket(const OrvaServiceGameTicket& ticket, OrvaGameCredentialInfo* out) {
-  out->set_game_id(ticket.credential_game_id);
-  out->set_orva_id(ticket.credential_user_id);
-  out->set_key_id(ticket.key_id);
-  out->set_session_key(ticket.body_key.data(), ticket.body_key.size());
-  std::string_view bytes = TicketBytes(ticket);
+void CopyTicket(const GameTicketInfo& ticket, OrvaGameCredentialInfo* out) {
+  const GameCredentialBlock& credential = ticket.credential;
+  out->set_game_id(credential.game_id);
+  out->set_orva_id(credential.orva_id);
+  out->set_key_id(credential.key_id);
+  out->set_session_key(credential.session_key.data(), sizeof(BodyKey));
+  std::string_view bytes = TicketBytes(credential);
   out->set_encrypted_game_ticket(bytes.data(), bytes.size());
-  out->set_client_random(ticket.random[0]);
-  out->set_server_random(ticket.random[1]);
+  out->set_client_random(credential.random[0]);
+  out->set_server_random(credential.random[1]);
+  out->set_agent_client_type(ticket.agent_client_type);
+  out->set_personal_home_region(ticket.home_region.data());
+  out->set_login_account_type(ticket.login_account_type);
+  out->set_client_type(ticket.client_type);
 }
 
 }  // namespace
@@ -224,15 +229,15 @@ bool OrvaDedicatedServerMgr::SendGameInitializeInfo(uint32_t channel_id, OrvaGam
   info.set_service_policy_info("");
   info.set_game_install_path(InstallPath());
 
-  OrvaServiceGameTicket ticket;
+  GameTicketInfo ticket;
   if (AppstoreInfo::Instance().GetGameTicketInfo(game_id, &ticket) == kSuccess) {
     ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]SendGameInitializeInfo, use game ticket");
     info.set_ticket_type(ORVA_TICKET_GAME);
     OrvaGameAuthorityInfo& authority = *info.mutable_game_ticket_info();
     authority.set_game_id(ticket.game_id);
-    authority.set_orva_id(ticket.user_id);
+    authority.set_orva_id(ticket.orva_id);
     CopyTicket(ticket, authority.mutable_game_credential());
-    info.set_user_data_path(UserDataPath(game_id, ticket.user_id));
+    info.set_user_data_path(UserDataPath(game_id, ticket.orva_id));
     ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr] user_data_path:{}", info.user_data_path());
   } else {
     ORVA_LOG(kTrace, "[OrvaDedicatedServerMgr]SendGameInitializeInfo, use hvb ticket");

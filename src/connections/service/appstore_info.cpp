@@ -26,6 +26,8 @@ OrvaServiceTicket ToServiceTicket(const OrvaTicketInfo& ticket) {
   return out;
 }
 
+}  // namespace
+
 OrvaServiceGameTicket ToServiceTicket(const GameTicketInfo& ticket) {
   const GameCredentialBlock& credential = ticket.credential;
   OrvaServiceGameTicket out;
@@ -45,8 +47,6 @@ OrvaServiceGameTicket ToServiceTicket(const GameTicketInfo& ticket) {
   out.expire_time = credential.expire_time;
   return out;
 }
-
-}  // namespace
 
 AppstoreInfo& AppstoreInfo::Instance() {
   static AppstoreInfo& info = *new AppstoreInfo;
@@ -97,19 +97,19 @@ OrvaTicketInfo AppstoreInfo::GetOrvaTicket() const {
 }
 
 OrvaResult AppstoreInfo::UpdateGameTicket(const GameTicketInfo& ticket) {
-  OrvaServiceGameTicket service_ticket = ToServiceTicket(ticket);
-  {
-    std::lock_guard lock(lock_);
-    game_tickets_[ticket.game_id] = service_ticket;
-  }
-  ServiceInvoke::SetGameTicket(service_ticket);
+  KeepGameTicket(ticket);
+  ServiceInvoke::SetGameTicket(ToServiceTicket(ticket));
   ORVA_LOG(kTrace, "[AppstoreInfo]UpdateGameTicket, game_id_ = [{}], ticket_len = [{}]",
            OrvaGameID{ticket.game_id}, uint32_t{ticket.credential.ticket_length});
   return kSuccess;
 }
 
-OrvaResult AppstoreInfo::GetGameTicketInfo(OrvaGameID game_id,
-                                           OrvaServiceGameTicket* ticket) const {
+void AppstoreInfo::KeepGameTicket(const GameTicketInfo& ticket) {
+  std::lock_guard lock(lock_);
+  game_tickets_[ticket.game_id] = ticket;
+}
+
+OrvaResult AppstoreInfo::GetGameTicketInfo(OrvaGameID game_id, GameTicketInfo* ticket) const {
   std::lock_guard lock(lock_);
   auto found = game_tickets_.find(game_id);
   if (found == game_tickets_.end()) return kFailure;

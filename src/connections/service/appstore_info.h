@@ -32,9 +32,18 @@ struct GameTicketInfo {
   OrvaGameID game_id = 0;
   OrvaID orva_id = 0;
   GameCredentialBlock credential;
+
+  // How the player has signed in. Only dedicated servers are told.
+  uint32_t agent_client_type = 0;
+  uint32_t client_type = 0;
+  uint32_t login_account_type = 0;
+  std::array<char, 24> home_region{};  // ends with a zero
 };
 
 #pragma pack(pop)
+
+/// As calls carry it.
+OrvaServiceGameTicket ToServiceTicket(const GameTicketInfo& ticket);
 
 class AppstoreInfo {
  public:
@@ -51,8 +60,10 @@ class AppstoreInfo {
 
   /// Later calls carry this ticket.
   OrvaResult UpdateGameTicket(const GameTicketInfo& ticket);
-  /// The last ticket of that game, as calls carry it. `kFailure` when there was none.
-  OrvaResult GetGameTicketInfo(OrvaGameID game_id, OrvaServiceGameTicket* ticket) const;
+  /// Only calls in that game's name carry it.
+  void KeepGameTicket(const GameTicketInfo& ticket);
+  /// The last ticket of that game. `kFailure` when there was none.
+  OrvaResult GetGameTicketInfo(OrvaGameID game_id, GameTicketInfo* ticket) const;
 
   /// Those of the account and of all games: they belong to a player who has gone.
   void ForgetTickets();
@@ -62,7 +73,7 @@ class AppstoreInfo {
 
   mutable std::mutex lock_;
   OrvaTicketInfo orva_ticket_;
-  std::map<OrvaGameID, OrvaServiceGameTicket> game_tickets_;
+  std::map<OrvaGameID, GameTicketInfo> game_tickets_;
 };
 
 }  // namespace pelmo

@@ -30,6 +30,10 @@ std::optional<GameTicketInfo> Convert(const Credential& credential, OrvaID playe
   block.ticket_length = static_cast<uint32_t>(ticket.size());
   std::copy(ticket.begin(), ticket.end(), block.ticket.begin());
   block.random[0] = block.random[1] = credential.server_random();
+  info.agent_client_type = credential.agent_client_type();
+  info.client_type = credential.client_type();
+  info.login_account_type = credential.login_account_type();
+  credential.personal_home_region().copy(info.home_region.data(), info.home_region.size() - 1);
   return info;
 }
 

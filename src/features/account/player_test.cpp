@@ -54,7 +54,7 @@ TEST(Player, LeavesNothingToTheNextOne) {
   for (const auto& [key, text] : texts) EXPECT_EQ(Text(key), "");
   EXPECT_EQ(GetPlayer().usid, "");
   EXPECT_EQ(KeyInUse(), 0u);
-  OrvaServiceGameTicket ticket;
+  GameTicketInfo ticket;
   for (OrvaGameID game : {kGame, kOtherGame}) {
     EXPECT_EQ(tickets.GetGameTicketInfo(game, &ticket), kFailure);
   }

@@ -8,8 +8,10 @@
 namespace pelmo {
 
 std::optional<OrvaServiceGameTicket> GetGameTicket(OrvaGameID game_id) {
-  OrvaServiceGameTicket ticket;
-  if (AppstoreInfo::Instance().GetGameTicketInfo(game_id, &ticket) == kSuccess) return ticket;
+  GameTicketInfo ticket;
+  if (AppstoreInfo::Instance().GetGameTicketInfo(game_id, &ticket) == kSuccess) {
+    return ToServiceTicket(ticket);
+  }
   return ORVA_FAIL(std::nullopt,
                    "[QueryProtocolMgr]GetGameTicket, game_id[{}] has no authority info", game_id);
 }
