@@ -327,19 +327,24 @@ TEST_F(TextInput, SurvivesTheProgramThatWatchesTheKeys) {
 }
 
 TEST_F(TextInput, EndsWithTheWindowAndBeginsWithTheNextOne) {
-  {
-    GameWindow first;
-    ASSERT_TRUE(PumpUntil([&] {
-      first.Pump();
-      return first.has_keyboard();
-    }));
+  for (const bool in_next_frame : {true, false}) {
+    helper_.EnableMultiLanguagesInput(false, {});
+    {
+      GameWindow first;
+      ASSERT_TRUE(PumpUntil([&] {
+        first.Pump();
+        return first.has_keyboard();
+      }));
+      ASSERT_EQ(helper_.EnableMultiLanguagesInput(true, {}), kSuccess);
+    }
+    const auto has_ended = [] { return !OrvaImeInput::Instance().is_enabled(); };
+    ASSERT_TRUE(!in_next_frame || Until(has_ended));
+    window_.TakeKeyboard();
     ASSERT_EQ(helper_.EnableMultiLanguagesInput(true, {}), kSuccess);
+    Choose(Pinyin());
+    Write("nihao", "你好");
+    EXPECT_FALSE(has_ended());
   }
-  ASSERT_TRUE(Until([] { return !OrvaImeInput::Instance().is_enabled(); }));
-  Choose(Pinyin());
-  window_.TakeKeyboard();
-  ASSERT_EQ(helper_.EnableMultiLanguagesInput(true, {}), kSuccess);
-  Write("nihao", "你好");
 }
 
 TEST_F(TextInput, AsksThePlatformForAWindowAndTakesWhatStandsInIt) {

@@ -52,6 +52,7 @@ OrvaImeInput& OrvaImeInput::Instance() {
 bool OrvaImeInput::EnableImeInput(bool enable, uint64_t window) {
   ORVA_LOG(kTrace, "[OrvaImeInput][EnableImeInput]called, enabled:{},enable_:{}", enable,
            main_wnd_ != 0);
+  if (enable) EndWithWindow();  // a game that makes a new one does not wait for a frame
   if (enable && main_wnd_ == 0 && !platform::IsScreenWindow(window)) {
     return ORVA_FAIL(false, "[OrvaImeInput][EnableImeInput]IsWindow false,wnd_handler:{}", window);
   }
@@ -68,6 +69,10 @@ bool OrvaImeInput::EnableImeInput(bool enable, uint64_t window) {
   main_wnd_ = found;
   ORVA_LOG(kTrace, "[OrvaImeInput][EnableImeInput] enabled:1");
   return true;
+}
+
+void OrvaImeInput::EndWithWindow() {
+  if (main_wnd_ != 0 && !platform::IsScreenWindow(main_wnd_)) EnableImeInput(false, 0);
 }
 
 uint32_t OrvaImeInput::GetCurrentLanguageId() const {
@@ -88,7 +93,7 @@ void OrvaImeInput::Update() {
                                                                        GetConversionMode());
   }
   Report(changes);
-  if (changes.window_gone) EnableImeInput(false, 0);
+  if (changes.window_gone) EndWithWindow();  // unless there is another one by now
 }
 
 /// The parts of a frame come in any order; the game hears of them in one that makes sense.

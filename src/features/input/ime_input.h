@@ -42,6 +42,7 @@ class OrvaImeInput {
  private:
   friend class ImeInputTest;
 
+  void EndWithWindow();
   void Report(const InputChanges& changes);
   bool ReportResult();
   void ReportCandidates();

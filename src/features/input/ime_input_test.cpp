@@ -73,6 +73,12 @@ TEST_F(ImeInputTest, TellsOfACompositionFromItsBeginningToItsEnd) {
               ElementsAre(R"(2{"candidate_list":null,"composition_text":"ni"})"));
 }
 
+TEST_F(ImeInputTest, EndsTheCompositionWithItsText) {
+  Frame({kCandidates, kComposition});
+  EXPECT_THAT(Frame({R"({"event": "result", "text": "你"})"}), ElementsAre("3"));
+  EXPECT_THAT(Frame({kNoComposition, kNoCandidates}), IsEmpty()) << "a frame later";
+}
+
 TEST_F(ImeInputTest, TellsOlderSystemsWhenTheCompositionItselfBegins) {
   BeOlder();
   EXPECT_THAT(Frame({kComposition}), ElementsAre("1"));

@@ -120,6 +120,7 @@ void InputMethod::Hear(const Json::Value& event) {
     changes_.candidates = true;
   } else if (name == "result") {
     state_.result += ReadText(event, "text");
+    DropComposition();  // it has become this text; what follows is told anew
   } else if (name == "engine") {
     state_.engine = ReadText(event, "name");
     changes_.engine = true;

@@ -1,5 +1,7 @@
 #include "input/text_input.h"
 
+#include <fmt/core.h>
+
 #include <memory>
 #include <utility>
 
@@ -55,25 +57,29 @@ OrvaIMEHelperImpl& OrvaIMEHelperImpl::Instance() {
 
 OrvaResult OrvaIMEHelperImpl::SyncGameMessageToPlatForm(const OrvaGameMessage& package) {
   const int command = package.cmd();
+  ORVA_LOG(kTrace, "[OrvaTextInputHelper]SyncGameMessageToPlatForm, cmd:{}", command);
+  return Send(fmt::format("SyncGameMessageToPlatForm, cmd:{}", command), package);
+}
+
+OrvaResult OrvaIMEHelperImpl::Send(std::string_view operation, const OrvaGameMessage& package) {
+  const uint32_t pipe_id = static_cast<uint32_t>(CurrentGame()) + kFirstGamePipe;
   if (!NamedPipeMgr::Instance().IsGameReachable(CurrentGame())) {
-    return ORVA_FAIL(
-        kFailure, "[OrvaTextInputHelper]SyncGameMessageToPlatForm, cmd:{}, pipe is not available",
-        command);
+    return ORVA_FAIL(kFailure, "[OrvaTextInputHelper]{}, pipe id = [{}] is not available",
+                     operation, pipe_id);
   }
+  ORVA_LOG(kTrace, "[OrvaTextInputHelper]{}, pipe id = [{}]", operation, pipe_id);
   if (!NamedPipeMgr::Instance().SendToGame(CurrentGame(), package)) {
-    return ORVA_FAIL(kFailure,
-                     "[OrvaTextInputHelper]SyncGameMessageToPlatForm, cmd:{}, send data failed",
-                     command);
+    return ORVA_FAIL(kFailure, "[OrvaTextInputHelper]{}, send data failed", operation);
   }
-  ORVA_LOG(kTrace, "[OrvaTextInputHelper]SyncGameMessageToPlatForm, cmd:{}, true", command);
+  ORVA_LOG(kTrace, "[OrvaTextInputHelper]{}, true", operation);
   return kSuccess;
 }
 
 OrvaResult OrvaIMEHelperImpl::ShowTextInputWindow(const OrvaTextInputWindowOption& option) {
   ORVA_LOG(kTrace,
-           "[OrvaTextInputHelper]ShowTextInputWindow, show_password_input = [{}], "
-           "enable_multi_line_edit = [{}], auto_cancel = [{}], description = {}, content= {}, "
-           "min_window={}, left={}, top= {}",
+           "[OrvaTextInputHelper]ShowTextInputWindow, optionsshow_password_input = [{:d}], "
+           "enable_multi_line_edit = [{:d}], auto_cancel = [{:d}]description = {}, content= {}, "
+           "min_window={:d}, left={}, top= {}",
            option.show_password_input, option.enable_multi_line_edit, option.auto_cancel,
            option.description, option.show_password_input ? "***" : option.content.text(),
            option.min_window, option.left, option.top);
@@ -102,14 +108,14 @@ void OrvaIMEHelperImpl::GetTextInputContent(OrvaBaseString* content) {
 OrvaResult OrvaIMEHelperImpl::HideTextInputWindow() {
   ORVA_LOG(kTrace, "[OrvaTextInputHelper]HideTextInputWindow, call");
   EndCapture();
-  const OrvaResult result = SyncGameMessageToPlatForm(WindowPackage(false, false));
+  const OrvaResult result = Send("HideTextInputWindow", WindowPackage(false, false));
   if (result == kSuccess) OnWindowClosed();
   return result;
 }
 
 OrvaResult OrvaIMEHelperImpl::EnableMultiLanguagesInput(bool enable,
                                                         const OrvaImeWindowOption& option) {
-  ORVA_LOG(kTrace, "[OrvaTextInputHelper]EnableMultiLanguagesInput, enable:{}", enable);
+  ORVA_LOG(kTrace, "[OrvaTextInputHelper]EnableMultiLanguagesInput, enable:{:d}", enable);
   if (!enable && soft_keyboard_show_) {
     return ORVA_FAIL(kFailure,
                      "[OrvaTextInputHelper]EnableMultiLanguagesInput, EnableImeInput "

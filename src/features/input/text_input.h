@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 #include "orva/text_input.h"
 
@@ -41,6 +42,9 @@ class OrvaIMEHelperImpl final : public OrvaIMEHelper {
   OrvaIMEHelperImpl() = default;
 
   OrvaResult SyncGameMessageToPlatForm(const ::orva::orva_game_protocol::OrvaGameMessage& package);
+  /// The log names the operation.
+  OrvaResult Send(std::string_view operation,
+                  const ::orva::orva_game_protocol::OrvaGameMessage& package);
   void ChangeLanguage(uint32_t language_id);
   void OnWindowClosed();
   void EndCapture();
