@@ -5,6 +5,7 @@
 //   saves_sync_test LIBRARY --game ACTION...    a game: "NAME=TEXT" saves, "NAME" loads and
 //                                              prints, "only here: NAME" keeps from the cloud
 #include <fcntl.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <poll.h>
 #include <sys/wait.h>
@@ -35,6 +36,8 @@ namespace pelmo {
 namespace {
 
 namespace fs = std::filesystem;
+using ::testing::AllOf;
+using ::testing::ContainsRegex;
 
 constexpr OrvaGameID kGame = 2000123;
 constexpr uint64_t kAccounts = 200000;  // an account's number is so much above its player's
@@ -372,6 +375,12 @@ TEST_F(Saves, FollowTheirPlayer) {
     EXPECT_EQ(ada.Play({"slot1", "folder/slot2"}), "level 2\nlevel 9\n");
     EXPECT_EQ(ada.AfterGame(), 0u);
   });
+
+  // of a check, an upload and a download
+  EXPECT_THAT(Ask("/sandbox/reports"),
+              AllOf(ContainsRegex(R"(7354, 0, 6, 1062012, [0-9]+, 0, 1, 0, 0\])"),
+                    ContainsRegex(R"(7354, 0, 9, 0, [0-9]+\])"),
+                    ContainsRegex(R"(7354, 0, 10, 0, [0-9]+, 0\])")));
 }
 
 TEST_F(Saves, AskTheirPlayerWhenBothSidesHaveChanged) {

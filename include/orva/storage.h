@@ -202,7 +202,7 @@ class IOrvaStorageHelper {
   /// For a save that there is.
   virtual OrvaResult SetSyncFileOption(const OrvaBaseString& name,
                                        const OrvaSyncFileOption& option) = 0;
-  // As the platform's client has told; false before that.
+  // As the platform's client has told; true before that.
 
   virtual bool IsCloudStorageEnabledForApp() = 0;
   virtual bool IsCloudStorageEnabledForPlayer() = 0;

@@ -283,6 +283,17 @@ void LocalSaves::KeepUnsharedSaves(const std::string& copy, bool right_after_dow
   });
 }
 
+void LocalSaves::ForgetSavesOfOthers() {
+  if (is_fixed_) return;
+  Current()->Change([&](Descriptions& files) {
+    std::erase_if(files, [&](const auto& entry) {
+      const StorageFileDescription& file = entry.second;
+      return file.NoUpload == "1" && !file.IsStreamFile &&
+             !Common::FileExists(Current()->GetFileFullPath(entry.first));
+    });
+  });
+}
+
 void LocalSaves::SetFilesModified() {
   if (is_fixed_) return;
   Current()->Change([](Descriptions& files) {

@@ -65,6 +65,8 @@ class LocalSaves {
   /// A download leaves a copy of all that was there before. Saves that stay on this machine are no
   /// part of any version, and still belong to the game. Later on it may have removed them.
   void KeepUnsharedSaves(const std::string& copy, bool right_after_download);
+  /// After that: what stays on other machines is described, too, but does not come.
+  void ForgetSavesOfOthers();
   /// The next check finds all of them changed.
   void SetFilesModified();
 

@@ -86,9 +86,11 @@ OrvaRemoteStorageImpl::~OrvaRemoteStorageImpl() {
 
 bool OrvaRemoteStorageImpl::Initial(const RemoteStorageGameInfo& info) {
   constexpr const char* kName = "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::Initial]";
-  ORVA_LOG(kError, "{}file_path={}, total_quota={},game_id={} user_id={}, user_fixed:{}", kName,
-           info.file_path.text(), info.total_quota, info.game_id, info.user_id,
-           info.use_fixed_path);
+  ORVA_LOG(kError,
+           "{}file_path={}, total_quota={},game_id={} user_id={}, session_id={}, "
+           "user_fixed:{}fixed_file_path:{}",
+           kName, info.file_path.text(), info.total_quota, info.game_id, info.user_id,
+           info.session_id, info.use_fixed_path, info.fixed_file_path.text());
   if (is_running_.exchange(true)) return false;
   std::lock_guard lock(setup_lock_);
   auto saves = std::make_unique<LocalSaves>(info);
@@ -132,6 +134,12 @@ void OrvaRemoteStorageImpl::BeginSynchronize(bool first_time, bool auto_sync) {
            game_info_.game_id, first_time, auto_sync);
   auto failure = NewStorageEvent<StorageBeginSyncResult>();
   failure->code = kSDKErrorSyncError;
+  failure->auto_sync = auto_sync;
+  if (!is_init_ok_) {
+    ReportQuality(18, 1, 0);
+    ORVA_LOG(kError,
+             "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::BeginSynchronize] is_init_ok_ false");
+  }
   Run(std::move(failure), [this, first_time, auto_sync] {
     first_time_ = first_time;
     auto_sync_ = auto_sync;
@@ -144,6 +152,11 @@ void OrvaRemoteStorageImpl::SynClientFromSvr() {
   ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl::SynClientFromSvr]SynClientFromSvr;");
   auto failure = NewStorageEvent<StorageDownloadResult>();
   failure->code = kSDKErrorDownloadFailed;
+  failure->auto_sync = auto_sync_;
+  if (!is_init_ok_) {
+    ReportQuality(18, 20, 0);
+    ORVA_LOG(kError, "[OrvaRemoteStorageImpl::SynClientFromSvr]is_init_ok_ false");
+  }
   Run(std::move(failure), [this] {
     if (service_) return DownloadFromService();
     return IsGameRunning() ? DownFileEvent(kSDKErrorDownloadFailed) : Download();
@@ -154,6 +167,10 @@ void OrvaRemoteStorageImpl::SynSvrFromClient() {
   ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl::SynSvrFromClient]SynSvrFromClient;");
   auto failure = NewStorageEvent<StorageUploadResult>();
   failure->code = kSDKErrorUploadFailed;
+  if (!is_init_ok_) {
+    ReportQuality(18, 22, 0);
+    ORVA_LOG(kError, "[OrvaRemoteStorageImpl::SynSvrFromClient]is_init_ok_ false");
+  }
   Run(std::move(failure), [this] { return service_ ? UploadToService() : Upload(); });
 }
 
@@ -185,13 +202,19 @@ void OrvaRemoteStorageImpl::SetIsAutoSync(bool auto_sync) {
 void OrvaRemoteStorageImpl::CancelSync() {
   ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl::CancelSync]Call");
   const Direction direction = direction_;
-  if (direction == Direction::kNone) return;
   std::lock_guard lock(work_lock_);
-  if (!space_work_) return;
+  if (!space_work_) {
+    ORVA_LOG(kError, "[OrvaRemoteStorageImpl::CancelSync]space_work_ == NULL");
+    return;
+  }
   // Before the work is told: it answers at once.
   is_canceled_ = true;
   if (space_work_->CancelSync() != kSuccess) {
     is_canceled_ = false;  // too late
+    return;
+  }
+  if (direction == Direction::kNone) {  // the first upload, whose check still tells how it ended
+    ReportQuality(25, 1, 3);
     return;
   }
   const bool is_download = direction == Direction::kDownload;
@@ -204,6 +227,11 @@ bool OrvaRemoteStorageImpl::AsyncListRecentStorages() {
            "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::AsyncListRecentStorages] Call "
            "game_id={}, orva_id={}",
            game_info_.game_id, game_info_.user_id);
+  if (!is_init_ok_) {
+    return ORVA_FAIL(false,
+                     "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::AsyncListRecentStorages] not "
+                     "inited");
+  }
   Event failure = NewStorageEvent<StorageListRecentVersionResult>();
   failure->result = kFailure;
   return BeginRun(&failure, [this] { return ListVersions(); });

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <functional>
+#include <initializer_list>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -61,6 +62,7 @@ class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemo
   struct Transferred {
     OrvaResult result = kFailure;
     uint32_t restore_status = 0;
+    bool has_started = true;
   };
 
   using Event = std::unique_ptr<EventBase>;
@@ -79,9 +81,9 @@ class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemo
   Event ListVersions();
   Event Revert(const SpaceWorkVersionInfo& version);
 
-  /// False when the servers could not be asked. No work is a success too.
-  bool FindWork();
-  bool OpenWork(OrvaSpaceWorkID id);
+  /// 0, or the place at which it failed, as quality reports number them. No work is a success too.
+  uint32_t FindWork();
+  uint32_t OpenWork(OrvaSpaceWorkID id);
   void MakeWork();
   /// As it is on the servers, and without changes that an earlier run has left.
   bool ReopenWork();
@@ -90,6 +92,8 @@ class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemo
   bool HasPlayerLeft() const;
   /// When nobody can be asked.
   void UseLocalWork();
+  uint32_t CheckFiles(uint64_t server_size);
+  uint32_t CompareVersions(uint32_t folder_status);
   uint32_t DecideWithWork();
   uint32_t DecideWithoutWork();
   uint32_t FirstUpload();
@@ -105,7 +109,7 @@ class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemo
   std::optional<Transferred> Transfer(Direction direction, const char* user_data);
   /// Its player has left, or a game has started whose saves it would replace.
   bool MustEnd(Direction direction) const;
-  void FireEstimate(uint64_t* last_left_time);
+  void FireEstimate(LeftTime* left_time);
 
   // The same for the game whose saves are no work.
   Event CheckServiceStatus();
@@ -129,6 +133,8 @@ class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemo
     event->game = game_info_.game_id;
     return event;
   }
+  void Report(std::initializer_list<uint32_t> integers) const;
+  /// Kind 18 is a failure; `step` is the place then.
   void ReportQuality(uint32_t kind, uint32_t step, uint32_t code) const;
   bool IsGameRunning() const;
   /// A game that runs has its saves in another place than the work's: none may be moved.
@@ -155,11 +161,11 @@ class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemo
   uint64_t player_ = 0;  // the how many-th of this process
   bool first_time_ = true;
   uint32_t sync_start_tick_ = 0;
-  uint32_t transfer_start_tick_ = 0;
   bool exit_remap_ = false;  // the first upload has made all of this machine's saves current
 
   std::mutex work_lock_;  // for those who look at the work from outside of the run
   Work space_work_;
+  bool is_only_listed_ = false;  // it was opened for its versions: no check has compared it yet
 
   std::mutex answer_lock_;
   std::condition_variable_any answered_;

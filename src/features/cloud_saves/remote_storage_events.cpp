@@ -8,14 +8,16 @@
 
 namespace pelmo {
 
-void OrvaRemoteStorageImpl::ReportQuality(uint32_t kind, uint32_t step, uint32_t code) const {
+void OrvaRemoteStorageImpl::Report(std::initializer_list<uint32_t> integers) const {
   constexpr int32_t kStorageReport = 7354;
-  const uint32_t values[] = {kind,        step,         sync_start_tick_, code,
-                             first_time_, last_result_, auto_sync_};
   Qos::Instance().Report(
       {.kind = kStorageReport,
-       .integers = {std::begin(values), std::end(values)},
+       .integers = {integers.begin(), integers.end()},
        .texts = {std::to_string(game_info_.game_id) + ';' + std::to_string(game_info_.user_id)}});
+}
+
+void OrvaRemoteStorageImpl::ReportQuality(uint32_t kind, uint32_t step, uint32_t code) const {
+  Report({kind, step, sync_start_tick_, code, first_time_, last_result_, auto_sync_});
 }
 
 OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::StatusCheckEvent(uint32_t code) {
@@ -39,8 +41,12 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::StatusCheckEvent(uint32_t co
       platform::DeleteFile(crash);
     }
   }
+  if (first_time_ && code == kSDKErrorSyncNeedDownload) {
+    ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl::FireStatusCheckEvent] need download,bytes={}",
+             event->server_file_size);
+  }
+  ReportQuality(6, code, game_info_.use_fixed_path);
   last_result_ = code;
-  ReportQuality(6, code, 0);
   event->code = code;
   event->auto_sync = auto_sync_;
   ORVA_LOG(kTrace,
@@ -57,7 +63,7 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::DownFileEvent(uint32_t code)
   event->auto_sync = auto_sync_;
   if (code == kSDKErrorDownloadContentError) space_work_->GetContentBackupPath(&event->backup_path);
   last_result_ = code;
-  ReportQuality(10, code, 0);
+  Report({10, code, sync_start_tick_, auto_sync_});
   ORVA_LOG(kTrace,
            "[OrvaRemoteStorageImpl::FireDownFileEvent]game_id:{},result:{};0:download "
            "success;1204:download failed;",
@@ -76,7 +82,7 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::UploadFileEvent(uint32_t cod
              game_info_.game_id, static_cast<uint32_t>(result));
   }
   last_result_ = code;
-  ReportQuality(9, code, 0);
+  Report({9, code, sync_start_tick_});
   ORVA_LOG(kTrace,
            "[OrvaRemoteStorageImpl::FireUploadFileEvent]gameid:{},result:{};{{0:upload "
            "success;1205:upload failed;1206：upload file too big}}",

@@ -1,5 +1,4 @@
 // What a synchroniser does on its worker, step by step.
-#include <algorithm>
 #include <utility>
 
 #include "base/common.h"
@@ -31,8 +30,9 @@ std::string BackupOf(SpaceWork& work) { return GetContentBackupPath(work.GetPath
 
 // ---- The work ----------------------------------------------------------------------------------
 
-bool OrvaRemoteStorageImpl::FindWork() {
-  if (HasPlayerLeft()) return false;
+uint32_t OrvaRemoteStorageImpl::FindWork() {
+  const uint32_t failed = first_time_ ? 11 : 12;
+  if (HasPlayerLeft()) return failed;
   WorkListQuery query{.caller = WorkCaller::Now(game_info_.user_id, game_info_.game_id),
                       .max_works = 10};
   query.filter.types.PushBack(kOrvaSpaceWorkTypeGameSave);
@@ -44,17 +44,17 @@ bool OrvaRemoteStorageImpl::FindWork() {
            "{}, size:{}",
            static_cast<uint32_t>(result), works.descriptors.count());
   ReportQuality(12, static_cast<uint32_t>(result), 0);
-  if (result != kSuccess) return false;
-  return works.descriptors.empty() || OpenWork(works.descriptors[0].id);
+  if (result != kSuccess) return failed;
+  return works.descriptors.empty() ? 0 : OpenWork(works.descriptors[0].id);
 }
 
-bool OrvaRemoteStorageImpl::OpenWork(OrvaSpaceWorkID id) {
+uint32_t OrvaRemoteStorageImpl::OpenWork(OrvaSpaceWorkID id) {
   UserSpaceRequiredDatas who;
   who.orva_id = game_info_.user_id;
   who.game_id = game_info_.game_id;
   who.userdata_path = saves_->storage_root();
   Work work(UserSpaceBaseHelperImpl::Instance().OpenSpaceWork(who, id, kOrvaSpaceWorkTypeGameSave));
-  if (!work) return false;
+  if (!work) return 6;
   if (saves_->is_fixed()) work->SetFixedContentDownloadPath(saves_->fixed_folder());
   // Another machine may have uploaded a moment ago.
   RemoveMetadataCache(game_info_.user_id, id);
@@ -64,14 +64,14 @@ bool OrvaRemoteStorageImpl::OpenWork(OrvaSpaceWorkID id) {
       WorkCaller::Now(game_info_.user_id, game_info_.game_id), "", options, nullptr, nullptr);
   ReportQuality(14, static_cast<uint32_t>(result), 0);
   if (result != kSuccess) {
-    return ORVA_FAIL(false,
+    return ORVA_FAIL(uint32_t{14},
                      "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::OnReceiveUpdateMetadataResult]"
                      " failed.result={}",
                      static_cast<uint32_t>(result));
   }
   std::lock_guard lock(work_lock_);
   space_work_ = std::move(work);
-  return true;
+  return 0;
 }
 
 void OrvaRemoteStorageImpl::MakeWork() {
@@ -121,23 +121,25 @@ void OrvaRemoteStorageImpl::UseWork() {
 
 OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::CheckStatus() {
   if (saves_->is_fixed() && Common::Trim(saves_->fixed_folder()).empty()) {
+    ReportQuality(18, 2, 0);
     return StatusCheckEvent(kSDKErrorSyncError);
   }
-  if (!first_time_) {
-    if (space_work_) {
-      return StatusCheckEvent(IsGameElsewhere() ? uint32_t{kSDKErrorSyncError} : CheckAtExit());
-    }
-    if (saves_->is_fixed() && !Common::DirectoryExists(saves_->fixed_folder())) {
-      return StatusCheckEvent(0);
-    }
-  } else {
+  if (first_time_) {
     last_result_ = 0;
+  } else if (space_work_ && !is_only_listed_) {
+    return StatusCheckEvent(IsGameElsewhere() ? uint32_t{kSDKErrorSyncError} : CheckAtExit());
+  } else if (saves_->is_fixed() && !Common::DirectoryExists(saves_->fixed_folder())) {
+    return StatusCheckEvent(0);
+  }
+  {
     std::lock_guard lock(work_lock_);
     space_work_.reset();
   }
+  is_only_listed_ = false;
   if (first_time_ && !IsGameRunning()) TakeSavesBack();
   ReportQuality(first_time_ ? 22 : 23, 0, game_info_.use_fixed_path);
-  if (!FindWork()) {
+  if (const uint32_t failed = FindWork(); failed != 0) {
+    ReportQuality(18, failed, 0);
     if (first_time_) UseLocalWork();
     return StatusCheckEvent(kSDKErrorSyncError);
   }
@@ -184,6 +186,30 @@ void OrvaRemoteStorageImpl::TakeSavesBack() {
   if (TakeFixedFolder(false) && has_saves_aside) saves_->TakeSavesBackOf(folder->player);
 }
 
+uint32_t OrvaRemoteStorageImpl::CheckFiles(uint64_t server_size) {
+  const uint32_t status = saves_->CheckFilesStatusOfFolder(server_size);
+  if (!saves_->is_fixed() && status == kSDKErrorSyncConflict) ReportQuality(19, 0, 0);
+  return status;
+}
+
+uint32_t OrvaRemoteStorageImpl::CompareVersions(uint32_t folder_status) {
+  OrvaBaseString local, server;
+  space_work_->GetLocalVersion(&local);
+  space_work_->GetVersion(&server);
+  const SaveVersions versions{local.text(), server.text(), space_work_->GetWorkFileSize(),
+                              folder_status};
+  const uint32_t code = CompareVersion(versions, GetFixedFolder());
+  ORVA_LOG(kTrace,
+           "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::CompareVersion] local_version:{}, "
+           "server_version:{}, file_size:{}error_code:{}, use_fixed_path:{}",
+           versions.local, versions.server, versions.server_size, code, game_info_.use_fixed_path);
+  if (code == kSDKErrorSyncConflict && versions.local != versions.server) {
+    const bool has_changed = !versions.local.empty() && folder_status == kSDKErrorSyncNeedUpload;
+    ReportQuality(27, !has_changed ? 30 : saves_->is_fixed() ? 29 : 28, has_changed ? 0 : code);
+  }
+  return code;
+}
+
 uint32_t OrvaRemoteStorageImpl::DecideWithWork() {
   // Its saves may lie under the number of a work that is gone.
   const OrvaSpaceWorkID local = AnalyzeSpaceworkIdFromPath(saves_->storage_root());
@@ -195,25 +221,17 @@ uint32_t OrvaRemoteStorageImpl::DecideWithWork() {
   saves_->KeepUnsharedSaves(BackupOf(*space_work_), false);  // a download may have been cut off
   const uint64_t server_size = space_work_->GetWorkFileSize();
   if (server_size == 0) saves_->CutFilesFromStorageToSpaceWork();
-  if (!saves_->IsReadable()) return kSDKErrorSyncError;
-  const uint32_t status = saves_->CheckFilesStatusOfFolder(server_size);
+  if (!saves_->IsReadable()) {
+    ReportQuality(18, 13, 0);
+    return kSDKErrorSyncError;
+  }
+  const uint32_t status = CheckFiles(server_size);
   if (server_size == 0) {  // his first upload broke off
     const auto folder = GetFixedFolder();
     if (folder && folder->is_anothers()) return kSDKErrorNotSamePlayer;
     return status == kSDKErrorSyncNeedDownload ? 0 : status;
   }
-  OrvaBaseString local_version, server_version;
-  space_work_->GetLocalVersion(&local_version);
-  space_work_->GetVersion(&server_version);
-  const uint32_t code = CompareVersion(
-      {local_version.text(), server_version.text(), server_size, status}, GetFixedFolder());
-  ORVA_LOG(kTrace,
-           "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::CompareVersion] local_version:{}, "
-           "server_version:{}, file_size:{}error_code:{}, use_fixed_path:{}",
-           local_version.text(), server_version.text(), server_size, code,
-           game_info_.use_fixed_path);
-  ReportQuality(27, 0, code);
-  return code;
+  return CompareVersions(status);
 }
 
 uint32_t OrvaRemoteStorageImpl::DecideWithoutWork() {
@@ -231,20 +249,26 @@ uint32_t OrvaRemoteStorageImpl::DecideWithoutWork() {
 
 uint32_t OrvaRemoteStorageImpl::FirstUpload() {
   const LocalSaves::FileStates before = saves_->GetFileStates();
-  if (saves_->is_fixed()) {
-    space_work_->SetContentFromFolder(saves_->fixed_folder());
-  } else {
-    Common::CreateDirectoryRecursively(saves_->storage_root());
-    GiveContent();
-  }
+  if (!saves_->is_fixed()) Common::CreateDirectoryRecursively(saves_->storage_root());
+  GiveContent();
   space_work_->SetVersion("1.0.0.1");
   const char* user_data =
       first_time_ ? "first_upload_remote_storage" : "first_upload_remote_storage_game_exit";
   const auto transferred = Transfer(Direction::kNone, user_data);
-  const bool succeeded = transferred && transferred->result == kSuccess;
-  ReportQuality(first_time_ ? 13 : 17,
-                static_cast<uint32_t>(transferred ? transferred->result : kFailure), 0);
-  if (!succeeded) return kSDKErrorSyncError;
+  const OrvaResult result = transferred ? transferred->result : kFailure;
+  if (transferred && !transferred->has_started) {
+    ReportQuality(18, first_time_ ? 9 : 10, 0);
+    return ORVA_FAIL(kSDKErrorSyncError,
+                     "[OrvaRemoteStorageImpl::OnReceiveQuerySpaceWorksResult];StartSync Failed");
+  }
+  ReportQuality(first_time_ ? 13 : 17, static_cast<uint32_t>(result), 0);
+  if (result != kSuccess) {
+    ReportQuality(18, first_time_ ? 15 : 16, 0);
+    return ORVA_FAIL(kSDKErrorSyncError,
+                     "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::OnReceiveSyncSpaceWorkResult] "
+                     "First Upload failed.result={}",
+                     static_cast<uint32_t>(result));
+  }
   exit_remap_ = true;
   TakeOverUploaded(before);
   return 0;
@@ -253,15 +277,8 @@ uint32_t OrvaRemoteStorageImpl::FirstUpload() {
 uint32_t OrvaRemoteStorageImpl::CheckAtExit() {
   ORVA_LOG(kTrace,
            "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::BeginSynchronizeWhenGameExit] Call");
-  uint32_t check = saves_->CheckFilesStatusOfFolder(0);
-  if (saves_->is_fixed()) {
-    OrvaBaseString local_version, server_version;
-    space_work_->GetLocalVersion(&local_version);
-    space_work_->GetVersion(&server_version);
-    check = CompareVersion(
-        {local_version.text(), server_version.text(), space_work_->GetWorkFileSize(), check},
-        GetFixedFolder());
-  }
+  uint32_t check = CheckFiles(0);
+  if (saves_->is_fixed()) check = CompareVersions(check);
   const bool is_new = std::exchange(exit_remap_, false);
   const bool is_cloud_empty = is_new || space_work_->GetWorkFileSize() == 0;
   if (is_new && check == kSDKErrorSyncConflict) check = kSDKErrorSyncNeedUpload;
@@ -278,13 +295,12 @@ std::optional<OrvaRemoteStorageImpl::Transferred> OrvaRemoteStorageImpl::Transfe
     answer_.reset();
   }
   direction_ = direction;
-  transfer_start_tick_ = static_cast<uint32_t>(platform::TickCount());
   if (MustEnd(direction)) return Transferred();
   const OrvaResult started = space_work_->StartSync(user_data);
-  if (started != kSuccess) return Transferred{started, 0};
+  if (started != kSuccess) return Transferred{.result = started, .has_started = false};
   if (MustEnd(direction)) space_work_->CancelSync();
   const WaitsForOthers mark;
-  uint64_t left_time = 0;
+  LeftTime left_time;
   std::unique_lock lock(answer_lock_);
   while (!answered_.wait_for(lock, LibraryStop(), std::chrono::milliseconds(500),
                              [this] { return answer_.has_value(); })) {
@@ -297,7 +313,10 @@ std::optional<OrvaRemoteStorageImpl::Transferred> OrvaRemoteStorageImpl::Transfe
   const Transferred transferred = *answer_;
   lock.unlock();
   direction_ = Direction::kNone;
-  if (transferred.result != kSuccess && is_canceled_.exchange(false)) return std::nullopt;
+  {
+    std::lock_guard work(work_lock_);  // who cancels too late takes it back
+    if (transferred.result != kSuccess && is_canceled_.exchange(false)) return std::nullopt;
+  }
   if (transferred.result == kSuccess && direction != Direction::kNone) FireSyncProgress(100, 0);
   return transferred;
 }
@@ -306,19 +325,12 @@ bool OrvaRemoteStorageImpl::MustEnd(Direction direction) const {
   return HasPlayerLeft() || (direction == Direction::kDownload && IsGameRunning());
 }
 
-void OrvaRemoteStorageImpl::FireEstimate(uint64_t* last_left_time) {
-  constexpr float kLeast = 0.001f;
+void OrvaRemoteStorageImpl::FireEstimate(LeftTime* left_time) {
   OrvaSpaceWorkSyncProgress progress;
-  if (space_work_->GetSyncProgress(&progress) != kSuccess || progress.finished_bytes == 0 ||
-      progress.state == kOrvaSpaceWorkSyncStateIdle || progress.progress <= kLeast) {
-    return;
-  }
-  const uint32_t elapsed = static_cast<uint32_t>(platform::TickCount()) - transfer_start_tick_;
-  const uint64_t left = std::max<uint64_t>(1, (progress.total_bytes - progress.finished_bytes) *
-                                                  elapsed / progress.finished_bytes / 1000);
-  const uint64_t shown = *last_left_time == 0 ? left : (left + *last_left_time) / 2;
-  *last_left_time = left;
-  FireSyncProgress(static_cast<uint32_t>(progress.progress * 100), static_cast<uint32_t>(shown));
+  if (space_work_->GetSyncProgress(&progress) != kSuccess) return;
+  const auto seconds = left_time->Estimate(progress, space_work_->GetLastProgressTick(),
+                                           static_cast<uint32_t>(platform::TickCount()));
+  if (seconds) FireSyncProgress(static_cast<uint32_t>(progress.progress * 100), *seconds);
 }
 
 OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::Download() {
@@ -327,7 +339,8 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::Download() {
   if (!ReopenWork() || !TakeFixedFolder(false) ||
       (space_work_->GetSpaceWorkID() == 0 && !makes_room)) {
     ReportQuality(18, 18, 0);
-    return DownFileEvent(kSDKErrorDownloadFailed);
+    return ORVA_FAIL(DownFileEvent(kSDKErrorDownloadFailed),
+                     "[OrvaRemoteStorageImpl::SynClientFromSvr] Failedspace_work_ == NULL");
   }
   const bool has_saves =
       space_work_->GetSpaceWorkID() != 0 && (!makes_room || space_work_->GetWorkFileSize() != 0);
@@ -336,14 +349,24 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::Download() {
   ReportQuality(20, 0, 0);
   const auto transferred = Transfer(Direction::kDownload, "download_remote_storage");
   if (!transferred) return nullptr;
+  if (!transferred->has_started) {
+    ReportQuality(18, 19, 0);
+    return ORVA_FAIL(DownFileEvent(kSDKErrorDownloadFailed),
+                     "[OrvaRemoteStorageImpl::SynClientFromSvr] StartSyncfailed");
+  }
   ReportQuality(16, static_cast<uint32_t>(transferred->result), 0);
   if (transferred->result == kSuccess) {
     saves_->SetStorageFilesAside();
     saves_->KeepUnsharedSaves(BackupOf(*space_work_), true);
+    saves_->ForgetSavesOfOthers();
     saves_->SetFilesToNormal(saves_->GetFileStates(), 0);
     return DownFileEvent(0);
   }
   ReportQuality(18, 21, transferred->restore_status);
+  ORVA_LOG(kError,
+           "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::OnReceiveSyncSpaceWorkResult] Download "
+           "failed.result={}",
+           static_cast<uint32_t>(transferred->result));
   const bool is_content_error = transferred->restore_status >= kBackupNotTested;
   return DownFileEvent(is_content_error ? kSDKErrorDownloadContentError : kSDKErrorDownloadFailed);
 }
@@ -362,11 +385,14 @@ void OrvaRemoteStorageImpl::GiveContent() {
 
 OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::Upload() {
   if (saves_->GetNeedUploadFilesSize() > game_info_.total_quota) {
-    return UploadFileEvent(kSDKErrorUploadTooBig);
+    return ORVA_FAIL(UploadFileEvent(kSDKErrorUploadTooBig),
+                     "[OrvaRemoteStorageImpl::SynSvrFromClient]SynSvrFromClient;upload filesbigger "
+                     "than quota");
   }
   if (!ReopenWork() || IsGameElsewhere()) {
     ReportQuality(18, 23, 0);
-    return UploadFileEvent(kSDKErrorUploadFailed);
+    return ORVA_FAIL(UploadFileEvent(kSDKErrorUploadFailed),
+                     "[OrvaRemoteStorageImpl::SynSvrFromClient] space_work_ == NULL");
   }
   if (!Common::DirectoryExists(saves_->ContentRoot())) return UploadFileEvent(0);
   if (!TakeFixedFolder(true)) return UploadFileEvent(kSDKErrorUploadFailed);
@@ -382,10 +408,19 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::Upload() {
   ReportQuality(21, 0, 0);
   const auto transferred = Transfer(Direction::kUpload, "upload_remote_storage");
   if (!transferred) return nullptr;
-  ReportQuality(15, static_cast<uint32_t>(transferred->result), 0);
-  if (transferred->result != kSuccess) {
-    ReportQuality(18, 27, static_cast<uint32_t>(transferred->result));
-    return UploadFileEvent(kSDKErrorUploadFailed);
+  if (!transferred->has_started) {
+    ReportQuality(18, 26, 0);
+    return ORVA_FAIL(UploadFileEvent(kSDKErrorUploadFailed),
+                     "[OrvaRemoteStorageImpl::UploadRemoteStorage];StartSync Failed");
+  }
+  const auto result = static_cast<uint32_t>(transferred->result);
+  ReportQuality(15, result, 0);
+  if (result != 0) {
+    ReportQuality(18, 27, result);
+    return ORVA_FAIL(UploadFileEvent(kSDKErrorUploadFailed),
+                     "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::OnReceiveSyncSpaceWorkResult] "
+                     "Upload failed.result={}",
+                     result);
   }
   TakeOverUploaded(before);
   return UploadFileEvent(0);
@@ -404,8 +439,9 @@ void OrvaRemoteStorageImpl::TakeOverUploaded(const LocalSaves::FileStates& befor
 // ---- Older versions ----------------------------------------------------------------------------
 
 OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::ListVersions() {
-  if ((!space_work_ || space_work_->GetSpaceWorkID() == 0) && !FindWork()) {
-    return ListRecentVersionResult(kFailure, {});
+  if (!space_work_ || space_work_->GetSpaceWorkID() == 0) {
+    is_only_listed_ = true;
+    if (FindWork() != 0) return ListRecentVersionResult(kFailure, {});
   }
   std::vector<SpaceWorkVersionInfo> versions;
   if (!space_work_ || space_work_->GetSpaceWorkID() == 0) {
@@ -427,10 +463,11 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::Revert(const SpaceWorkVersio
       Transfer(Direction::kDownload, "remote_storage_query_user_space_for_specified_version");
   space_work_->ResetDownloadHistoryVersion();
   if (!transferred) return nullptr;
-  ReportQuality(16, static_cast<uint32_t>(transferred->result), 0);
+  if (transferred->has_started) ReportQuality(16, static_cast<uint32_t>(transferred->result), 0);
   // Else the next start would bring the newest version back unasked.
   if (transferred->result == kSuccess) {
     saves_->KeepUnsharedSaves(BackupOf(*space_work_), true);
+    saves_->ForgetSavesOfOthers();
     saves_->SetFilesModified();
   }
   return SyncSpecifiedVersionResult(version.version_id,

@@ -23,7 +23,7 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::CheckServiceStatus() {
   event->has_local_file = local.has_files;
   event->local_file_size = local.size;
   event->local_time_stamp = saves_->GetLocalFileStamp();
-  ReportQuality(6, code, 0);
+  ReportQuality(6, code, game_info_.use_fixed_path);
   ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl::FireStatusCheckEvent] gameid:{},result:{}",
            game_info_.game_id, code);
   return event;
@@ -42,7 +42,7 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::ServiceDownloadEvent(uint32_
   event->code = code;
   event->auto_sync = auto_sync_;
   event->file_count = service_->ChangedCount();
-  ReportQuality(10, code, 0);
+  Report({10, code, sync_start_tick_, auto_sync_});
   ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl::FireDownFileEvent]game_id:{},result:{}",
            game_info_.game_id, code);
   return event;
@@ -56,7 +56,7 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::UploadToService() {
   auto event = NewStorageEvent<StorageUploadResult>();
   event->code = code;
   event->file_count = service_->ChangedCount();
-  ReportQuality(9, code, 0);
+  Report({9, code, sync_start_tick_});
   ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl::FireUploadFileEvent]gameid:{},result:{}",
            game_info_.game_id, code);
   return event;

@@ -19,6 +19,16 @@ class CloudSaves : public testing::Test {
     OrvaSDKGlobal::Instance().SetOrvaSDKType(kPlatformSide);
   }
 
+  /// On the servers.
+  std::string NameOfWork(Machine& machine) {
+    EXPECT_TRUE(machine.saves().AsyncListRecentStorages());
+    EXPECT_EQ(told_.NextCode(), 0u);
+    ::orva::QueryItemsRequest request;
+    for (const SpaceWorkVersionInfo& version : told_.versions_) request.add_sw_ids(version.sw_id);
+    const auto response = AskUserSpace<::orva::QueryItemsResponse>("QueryItems", request);
+    return response.items().empty() ? "none" : response.items(0).name();
+  }
+
   Told told_;
   Machine home_{NewFolder("home"), &told_}, away_{NewFolder("away"), &told_};
 };
@@ -44,6 +54,27 @@ TEST_F(CloudSaves, FollowThePlayer) {
   EXPECT_EQ(home_.Load("slot1.sav"), "level 2");
   EXPECT_EQ(home_.Load("folder\\slot2.sav"), "level 9");
   EXPECT_EQ(home_.Start(), 0u);
+}
+
+TEST_F(CloudSaves, AreUnknownWhereTheyDoNotGo) {
+  home_.Save("slot1.sav", "level 1");
+  home_.Save("settings", "of this machine");
+  StorageFolder(home_.root() + "/cloud_storage/").Change([](Descriptions& files) {
+    files["settings"].NoUpload = "1";
+  });
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(home_.Upload(), 0u);
+  EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);
+  EXPECT_EQ(away_.Download(), 0u);
+  EXPECT_TRUE(away_.Knows("slot1.sav"));
+  EXPECT_FALSE(away_.Knows("settings"));
+
+  away_.Save("slot1.sav", "level 2");
+  EXPECT_EQ(away_.Upload(), 0u);
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedDownload);
+  EXPECT_EQ(home_.Download(), 0u);
+  EXPECT_TRUE(home_.Knows("settings"));
+  EXPECT_EQ(home_.Load("settings"), "of this machine");
 }
 
 TEST_F(CloudSaves, AskWhenBothSidesHaveChanged) {
@@ -81,6 +112,43 @@ TEST_F(CloudSaves, GoBackToAnOlderVersion) {
   EXPECT_EQ(told_.NextCode(), 0u);
   EXPECT_EQ(home_.Load("slot1.sav"), "first");
   EXPECT_NE(home_.Start(), kSDKErrorSyncNeedDownload) << "it would undo that unasked";
+}
+
+TEST_F(CloudSaves, AreComparedAlsoAfterSomebodyAskedForVersions) {
+  home_.Save("slot1.sav", "level 1");
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(home_.Upload(), 0u);
+
+  home_.Save("slot1.sav", "level 2");
+  home_.Begin();  // while the game runs
+  ASSERT_TRUE(home_.saves().AsyncListRecentStorages());
+  ASSERT_EQ(told_.NextCode(), 0u);
+  EXPECT_EQ(home_.Exit(), kSDKErrorSyncNeedUpload);
+
+  EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);
+  EXPECT_EQ(away_.Download(), 0u);
+  away_.Save("slot1.sav", "away");
+  EXPECT_EQ(away_.Upload(), 0u);
+  home_.Begin();
+  ASSERT_TRUE(home_.saves().AsyncListRecentStorages());
+  ASSERT_EQ(told_.NextCode(), 0u);
+  EXPECT_EQ(home_.Exit(), kSDKErrorSyncConflict);
+}
+
+TEST_F(CloudSaves, CanBeCancelledAlsoOnTheirFirstWay) {
+  home_.Save("slot1.sav", "level 1");
+  StorageFolder(home_.root() + "/cloud_storage/").Change([](Descriptions& files) {
+    files["slot1.sav"].Modify = "0";  // else the player is asked first
+  });
+  SandboxHost::Instance().SetFaults(R"([{"do": "delay", "seconds": 60, "op": "upload"}])");
+  home_.saves().BeginSynchronize(true, false);
+  EXPECT_TRUE(PumpUntil([this] {
+    home_.saves().CancelSync();
+    CallbackMgr::Instance().PeekEvents();
+    return !told_.codes_.empty();
+  }));
+  EXPECT_EQ(told_.NextCode(), kSDKErrorSyncError);
+  SandboxHost::Instance().SetFaults("[]");
 }
 
 TEST_F(CloudSaves, OfAnotherPlayerInTheGamesOwnFolderGiveWay) {
@@ -126,6 +194,7 @@ TEST_F(CloudSaves, AreTheirPlayersAlsoWhereNobodyCanBeAsked) {
   const std::string own = NewFolder("own") + "/saves";
   Machine machine(NewFolder("fixed"), &told_, own);
   EXPECT_EQ(machine.Start(), 0u);
+  EXPECT_EQ(NameOfWork(machine), "orva_remote_storage_user_mod");
   ASSERT_TRUE(platform::ReplaceFile(own + "/slot1", "Ada's"));
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);
   machine.Begin(kAda + 1);

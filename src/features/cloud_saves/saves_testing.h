@@ -114,6 +114,10 @@ class Machine {
   std::string Load(const std::string& name) const {
     return Common::ReadFileToString(StorageFolder(ContentRoot()).GetFileFullPath(name));
   }
+  /// Whether the game finds such a save in its list.
+  bool Knows(const std::string& name) const {
+    return StorageFolder(ContentRoot()).Find(name).has_value();
+  }
 
  private:
   std::string ContentRoot() const {

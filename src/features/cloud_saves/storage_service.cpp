@@ -275,9 +275,11 @@ bool StorageService::DoDownloadFile(const std::string& save, const std::string& 
 
 void StorageService::Report(std::vector<int32_t> integers, const std::string& save) const {
   constexpr int32_t kStorageReport = 7354;
-  Qos::Instance().Report({.kind = kStorageReport,
-                          .integers = std::move(integers),
-                          .texts = {fmt::format("{};{}", game_, player_), save}});
+  QosRecord record{.kind = kStorageReport,
+                   .integers = std::move(integers),
+                   .texts = {fmt::format("{};{}", game_, player_)}};
+  if (!save.empty()) record.texts.push_back(save);
+  Qos::Instance().Report(record);
 }
 
 }  // namespace pelmo

@@ -1,5 +1,7 @@
 #include "cloud_saves/sync_decisions.h"
 
+#include <algorithm>
+
 #include "platform/file.h"
 
 namespace pelmo {
@@ -60,6 +62,27 @@ std::string RaiseVersion(std::string_view version) {
   if (before == head.npos) return "1.1.0.1";
   const int32_t number = platform::IniInt(head.substr(before + 1), 0);
   return "1.0." + std::to_string(int64_t{number} + 1) + std::string(version.substr(last));
+}
+
+std::optional<uint32_t> LeftTime::Estimate(const OrvaSpaceWorkSyncProgress& progress,
+                                           uint32_t last_progress, uint32_t now) {
+  constexpr float kLeast = 0.001f;
+  const uint64_t finished = progress.finished_bytes;
+  if (progress.state == kOrvaSpaceWorkSyncStateIdle || progress.progress <= kLeast ||
+      finished <= finished_bytes_) {
+    return std::nullopt;
+  }
+  const bool is_first = finished_bytes_ == 0;
+  finished_bytes_ = finished;
+  if (is_first) {
+    start_ = last_progress;
+    return std::nullopt;
+  }
+  const uint64_t left =
+      std::max<uint64_t>(1, (progress.total_bytes - finished) * (now - start_) / finished / 1000);
+  const uint64_t shown = last_ == 0 ? left : (left + last_) / 2;
+  last_ = left;
+  return static_cast<uint32_t>(shown);
 }
 
 }  // namespace pelmo

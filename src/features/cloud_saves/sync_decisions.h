@@ -37,4 +37,18 @@ uint32_t DecideAtExit(uint32_t check, uint32_t last_result);
 /// The version behind this one.
 std::string RaiseVersion(std::string_view version);
 
+/// How long a transfer still takes.
+class LeftTime {
+ public:
+  /// Seconds; nothing while there is no news, or nothing to compare them with. Ticks are those of
+  /// the clock, `last_progress` that of the work's last news.
+  std::optional<uint32_t> Estimate(const OrvaSpaceWorkSyncProgress& progress,
+                                   uint32_t last_progress, uint32_t now);
+
+ private:
+  uint64_t finished_bytes_ = 0;  // when there was news last
+  uint32_t start_ = 0;
+  uint64_t last_ = 0;
+};
+
 }  // namespace pelmo

@@ -61,5 +61,23 @@ TEST(SyncDecisions, RaiseTheVersion) {
   for (const auto& [version, next] : cases) EXPECT_EQ(RaiseVersion(version), next) << version;
 }
 
+TEST(SyncDecisions, EstimateFromWhatHasCome) {
+  LeftTime left_time;
+  const auto estimate = [&](uint64_t finished, uint32_t now) {
+    const OrvaSpaceWorkSyncProgress progress{.finished_bytes = finished,
+                                             .total_bytes = 100'000,
+                                             .progress = static_cast<float>(finished) / 100'000,
+                                             .state = kOrvaSpaceWorkSyncStateDownloading};
+    return left_time.Estimate(progress, 1000, now);
+  };
+  EXPECT_EQ(estimate(100, 1100), std::nullopt) << "next to nothing";
+  EXPECT_EQ(estimate(1000, 1200), std::nullopt) << "the first news";
+  EXPECT_EQ(estimate(1000, 2000), std::nullopt) << "no news";
+  EXPECT_EQ(estimate(10'000, 11'000), 90u);
+  EXPECT_EQ(estimate(20'000, 11'000), (40u + 90u) / 2);
+  EXPECT_EQ(estimate(50'000, 11'000), (10u + 40u) / 2) << "with the last estimate, not what came";
+  EXPECT_EQ(estimate(99'999, 11'000), (1u + 10u) / 2);
+}
+
 }  // namespace
 }  // namespace pelmo

@@ -49,7 +49,11 @@ OrvaResult StorageHvbHelperImpl::SetSyncFileOption(const OrvaBaseString& name,
   const auto change = [&](Descriptions& files) {
     const auto found = files.find(file_name);
     is_described = found != files.end();
-    if (is_described) found->second.NoUpload = option.no_upload ? '1' : '0';
+    if (!is_described) return;
+    StorageFileDescription& file = found->second;
+    // Uploads have passed it over until now.
+    if (file.NoUpload == "1" && !option.no_upload) file.Modify = '1';
+    file.NoUpload = option.no_upload ? '1' : '0';
   };
   if (folder && folder->Change(change) && is_described) return kSuccess;
   ORVA_LOG(kTrace,

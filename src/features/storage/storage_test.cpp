@@ -138,6 +138,9 @@ TEST_F(StorageTest, KeepsSavesUnderTheirNamesWithWhatIsKnownOfThem) {
   EXPECT_TRUE(helper_.FilePersisted("a.sav"));
   EXPECT_EQ(helper_.SetSyncFileOption("a.sav", {.no_upload = true}), kSuccess);
   EXPECT_THAT(Description(), HasSubstr(R"("NoUpload":"1")"));
+  EXPECT_EQ(helper_.SetSyncFileOption("a.sav", {}), kSuccess);
+  EXPECT_FALSE(helper_.FilePersisted("a.sav")) << "it may have missed an upload";
+  MarkStored("a.sav");
   EXPECT_EQ(helper_.SetSyncFileOption("none", {}), kFailure);
 
   EXPECT_EQ(helper_.RemoveFile("a.sav"), kSuccess);
