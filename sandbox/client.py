@@ -85,6 +85,9 @@ class Game(threading.Thread):
         self.account = {**ACCOUNT, "head_pic": options.servers + ACCOUNT["head_pic"]}
         self.pipe = connect(f"pipe/orva_base_pipePlatformSDKPipe{self.process}")
         self.sending = threading.Lock()  # a message is two packets, and orders come on another thread
+        self.has_user = threading.Event()
+        if not options.late_user:
+            self.has_user.set()
 
     def send_text(self, text):
         data = text.encode()
@@ -119,8 +122,14 @@ class Game(threading.Thread):
         if self.options.no_answers:
             return
         command, number = request["cmd"], request["seq_id"]
-        replies = {10: self.account, 3: {"err_code": "0"}}
-        if command == 7:
+        user = dict(self.account)
+        if not request.get("need_query_orva_id", True):
+            del user["orva_id"]  # the client would have to ask the servers for it
+        replies = {10: user, 3: {"err_code": "0"}}
+        if command == 10 and not self.has_user.is_set():
+            self.send(cmd=10, seq_id=number, err_code="1")
+            self.has_user.set()
+        elif command == 7:
             self.send(cmd=8, game_info_list=STATES)
         elif command == 1:
             threading.Thread(target=self.log_in, args=(request["login_url"], number), daemon=True).start()
@@ -140,6 +149,7 @@ class Game(threading.Thread):
 
     def serve_game_pipe(self):
         """The game opens this pipe once the link is up."""
+        self.has_user.wait()
         for _ in range(100):
             try:
                 pipe = GamePipe(FIRST_GAME_PIPE + self.process)
@@ -284,6 +294,7 @@ def main():
             "--hang": "be there, but take nothing", "--no-connect": "do not open the pipes of games",
             "--no-answers": "do not answer requests", "--twice": "answer each request twice",
             "--until-folder-goes": "end when the current folder is removed",
+            "--late-user": "have nobody signed in until a game has asked",
             "--no-game-pipe": "do not open the second pipe, which says who plays"}.items():
         parser.add_argument(switch, action="store_true", help=meaning)
     parser.add_argument("--content", type=pathlib.Path, metavar="FOLDER",

@@ -9,6 +9,7 @@
 #include <memory>
 #include <optional>
 
+#include "account/login_helper.h"
 #include "core/common_info.h"
 #include "link/link_testing.h"
 #include "link/pelmo_connector.h"
@@ -89,6 +90,15 @@ TEST_F(ClientLink, ComesUpWhenTheClientStartsLate) {
   EXPECT_TRUE(FireUntil([] {
     return CommonInfo::Instance().GetStringValue(TextKey::kPlayerName) == "Ada";
   })) << "the game's own pipe brings what the client knows";
+}
+
+TEST_F(ClientLink, KnowsWhoIsSignedInToTheClient) {
+  auto& login = static_cast<OrvaLoginHelperImpl&>(*OrvaPlatformFactory()->LoginHelper());
+  const auto is_known = [&] { return login.IsAccountSameAsPelmo(nullptr) == kSuccess; };
+  StartClient("--late-user");
+  EXPECT_TRUE(FireUntil(is_known)) << "once the client has somebody";
+  login.OnPelmoUser(900001, 700001);
+  EXPECT_TRUE(is_known()) << "it is still the same";
 }
 
 TEST_F(ClientLink, ComesBackAfterTheClientWasKilled) {

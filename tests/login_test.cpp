@@ -3,11 +3,14 @@
 //   login_test WEB CA_FILE [FOLDER FOR PICTURES]
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <functional>
 #include <map>
 #include <memory>
 #include <string>
+#include <thread>
 
+#include "account/login_helper.h"
 #include "core/common_info.h"
 #include "link/link_testing.h"
 #include "orva/platform.h"
@@ -199,9 +202,12 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
   EXPECT_EQ(Helper().IsAccountSameAsPelmo(&same), kSuccess);
   EXPECT_TRUE(same);
 
-  // With the client a yes is enough.
+  // With the client a yes is enough, also for a game that is busy while the client answers.
   {
+    static_cast<OrvaLoginHelperImpl&>(Helper()).OnPelmoUser(1, 2);  // the client is asked anew
     EXPECT_EQ(Helper().AsyncPelmoLogin(0, "quick"), kSuccess);
+    for (int i = 0; i < 4; ++i) OrvaFireEvents();
+    std::this_thread::sleep_for(std::chrono::milliseconds(5500));
     const Person person("Welcome back", Picture("quick-login") + Keys("key Return"));
     EXPECT_EQ(events.Next(kOrvaLoginResult), "0 700001 quick; ");
   }

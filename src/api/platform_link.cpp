@@ -178,7 +178,8 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
     switch (package.cmd()) {
       case ORVA_TG_GAME_INITIALIZE_INFO:
         if (!package.has_initialize_info()) break;
-        login_helper_->OnPelmoUser(package.initialize_info().orva_id());
+        login_helper_->OnPelmoUser(package.initialize_info().hvb_id(),
+                                   package.initialize_info().orva_id());
         ApplyInitializeInfo(package.initialize_info());
         break;
       case ORVA_TG_UPDATE_PLATFORM_STATE:

@@ -14,9 +14,7 @@ OrvaResult OrvaLoginHelperImpl::IsAccountSameAsPelmo(bool* same) {
   if (same != nullptr) *same = false;
   const PelmoUser user = pelmo_user_.Get();
   if (!user.is_known()) return kFailure;
-  const bool is_same = (user.pelmo_id != 0 && user.pelmo_id == CurrentAccount()) ||
-                       (user.orva_id != 0 && user.orva_id == player);
-  if (same != nullptr) *same = is_same;
+  if (same != nullptr) *same = user.Is(CurrentAccount(), player);
   return kSuccess;
 }
 

@@ -101,14 +101,13 @@ void OrvaLoginHelperImpl::OnDisconnected() {
   pelmo_user_.Set({});
 }
 
-void OrvaLoginHelperImpl::OnPelmoUser(OrvaID orva_id) {
+void OrvaLoginHelperImpl::OnPelmoUser(uint64_t account, OrvaID player) {
   {
     std::lock_guard lock(client_info_lock_);
     has_client_info_ = true;
   }
   client_info_came_.notify_all();
-  const PelmoUser known = pelmo_user_.Get();
-  if (!known.is_known() || known.orva_id == orva_id) return;
+  if (pelmo_user_.Get().Is(account, player)) return;
   pelmo_user_.Set({});
   AskPelmoUser();
 }

@@ -29,6 +29,10 @@ struct PelmoUser {
   std::string avatar;
 
   bool is_known() const { return pelmo_id != 0 || orva_id != 0; }
+  /// The client may have told only one of the two.
+  bool Is(uint64_t account, OrvaID player) const {
+    return (pelmo_id != 0 && pelmo_id == account) || (orva_id != 0 && orva_id == player);
+  }
 };
 
 class OrvaLoginHelperImpl final : public IOrvaLoginHelper,
@@ -52,7 +56,7 @@ class OrvaLoginHelperImpl final : public IOrvaLoginHelper,
   void OnServerPush(const PelmoMessage&) override {}
   void OnDisconnected() override;
   /// The client tells who its user is now. When that is somebody else, it is asked for him anew.
-  void OnPelmoUser(OrvaID orva_id);
+  void OnPelmoUser(uint64_t account, OrvaID player);
 
  private:
   using Chain = std::shared_ptr<Promise>;

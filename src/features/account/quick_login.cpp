@@ -73,11 +73,14 @@ void OrvaLoginHelperImpl::AsyncQuickLogin(bool asks_player, const Chain& run, co
 }
 
 /// A client that hangs fails the chain. When it answers after all, that counts for the next one.
+/// Answers wait while the game is busy, and so does the patience: but for one of its steps.
 void OrvaLoginHelperImpl::AskClient(PlatformSDKProtocol question, uint32_t patience,
                                     const Chain& chain, PelmoConnector::ReplyCallback on_reply) {
+  constexpr int kSteps = 10;
   const auto self = shared_from_this();
   const auto limit = std::make_shared<base_timer>();
-  limit->Start(patience, 1, [=, cmd = question.cmd] {
+  limit->Start(patience / kSteps, kSteps, [=, cmd = question.cmd, left = kSteps]() mutable {
+    if (--left > 0) return;
     ORVA_LOG(kError, "[OrvaLoginHelperImpl]the client does not answer cmd {}", cmd);
     self->client_hangs_ = true;
     chain->Reject();
