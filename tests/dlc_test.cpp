@@ -211,6 +211,7 @@ class DlcTest : public testing::Test, public IOrvaEvent {
       what = fmt::format("removed {}: {}", end.dlc_id, ResultText(end.result).text());
     }
     events_.push_back(fmt::format("{}, {}", what, event->user_data.text()));
+    last_player_ = event->player;
     EXPECT_EQ(event->game, kGame);
   }
 
@@ -232,6 +233,8 @@ class DlcTest : public testing::Test, public IOrvaEvent {
   }
 
   static bool IsInstalled(OrvaDlcID dlc_id) { return Dlcs().IsDlcInstalled(dlc_id, nullptr); }
+
+  OrvaID last_player_ = 0;  // whom the last event named
 
  private:
   static constexpr uint32_t kEvents[] = {kDlcInstallFinished, kDlcUninstallFinished,
@@ -343,6 +346,11 @@ TEST_F(DlcTest, AnotherPlayerHasAListOfHisOwn) {
     EXPECT_THAT(Events(), ElementsAre("ready, for him"));
     EXPECT_EQ(IsInstalled(kForest), installed) << player;
   }
+  ASSERT_TRUE(Dlcs().AsyncInstallDlc(kNotForSale, "his"));
+  SetPlayer({.id = kPlayer + 1});
+  EXPECT_THAT(Events(), ElementsAre("installed 1003: kErrorDlcInstallFailed, his"));
+  EXPECT_EQ(last_player_, kPlayer) << "has asked for it";
+  SetPlayer({.id = kPlayer});
 }
 
 TEST_F(DlcTest, TwoGamesInstallAtOnce) {

@@ -21,9 +21,9 @@ class ContentTest : public platform::FolderTest, public IOrvaEvent {
 
   static OrvaDlcHelper& Helper() { return OrvaDlcHelper::Instance(); }
 
-  bool Initialize(bool reload = true) {
+  bool Initialize(bool reload = true, const char* folder = "user/") {
     OrvaDlcInitInfo init{.reload = reload, .is_platform = 1, .game_id = kGame};
-    platform::ToWide(Path("user/")).copy(init.folder_path, 511);
+    platform::ToWide(Path(folder)).copy(init.folder_path, 511);
     return Helper().Initialize(&init);
   }
   bool Read(const std::string& list) {
@@ -99,6 +99,15 @@ TEST_F(ContentTest, IsOnlyWhatItsFileAndFolderSay) {
   }
   platform::DeleteFile(File());
   EXPECT_FALSE(Initialize());
+}
+
+TEST_F(ContentTest, StaysWithAPlayerWhileAnotherOnePlays) {
+  ASSERT_TRUE(Read(R"([{"dlc_id":"5","version":"1.0.0.1","install_path":")" + folder_ +
+                   R"(","install_list":[{"user_id":"700001","is_installed":true}]}])"));
+  EXPECT_FALSE(Initialize(true, "other/")) << "he has nothing yet";
+  EXPECT_FALSE(Info(5, kOther).installed);
+  EXPECT_TRUE(Initialize(false));
+  EXPECT_TRUE(Info(5).installed);
 }
 
 TEST_F(ContentTest, TakesFromTheStoreWhatItSays) {

@@ -69,13 +69,13 @@ bool OrvaDlcHelperImpl::ParseDlcInstallFile(OrvaGameID game_id, bool reload) {
   }
   const std::string file = FileFolder(*data_folder) + "\\InstallFile.conf";
   if (!platform::PathExists(file)) {
-    ResetDlcInfo(game_id);
+    ResetDlcInfo(game_id, file);
     return ORVA_FAIL(
         false, "[OrvaDlcHelper][ParseDlcInstallFile] file does not exist,file path is {}", file);
   }
   Json::Value document;
   if (!ParseJsonString(Common::ReadFileToString(file), &document)) {
-    ResetDlcInfo(game_id);
+    ResetDlcInfo(game_id, file);
     return ORVA_FAIL(
         false, "[OrvaDlcHelper][ParseDlcInstallFile] parse file failed, file path is {}", file);
   }
@@ -86,6 +86,7 @@ bool OrvaDlcHelperImpl::ParseDlcInstallFile(OrvaGameID game_id, bool reload) {
   for (const Json::Value& entry : *list) {
     if (auto dlc = ReadInstallEntry(entry)) {
       dlc->game_id = game_id;
+      dlc->state_file = file;
       MergeInstalled(*std::move(dlc));
     } else {
       ORVA_LOG(kError, "[OrvaDlcHelper][ParseDlcInstallFile]an entry cannot be read");

@@ -164,11 +164,13 @@ void OrvaDlcHelperImpl::UpdateDlcInfo(const OrvaDlcStateInfo& update) {
   ORVA_LOG(kTrace, "[OrvaDlcHelper]UpdateDlcInfo, size = [{}], update_all = [{}]", dlcs_.size(), 0);
 }
 
-void OrvaDlcHelperImpl::ResetDlcInfo(OrvaGameID game_id) {
+/// What another player's file has told stays: he may come back.
+void OrvaDlcHelperImpl::ResetDlcInfo(OrvaGameID game_id, const std::string& state_file) {
   ORVA_LOG(kTrace, "[OrvaDlcHelper][ResetDlcInfo]game_id:{}", game_id);
   ScopedCriticalSection lock(lock_);
   for (OrvaDlcStateInfo& dlc : dlcs_) {
-    if (dlc.game_id != game_id) continue;
+    const bool is_of_other_file = !dlc.state_file.empty() && dlc.state_file != state_file;
+    if (dlc.game_id != game_id || is_of_other_file) continue;
     dlc.version.clear();
     dlc.version_number = 0;
     dlc.install_path.clear();

@@ -56,9 +56,10 @@ class OrvaDlcHelperImpl final : public OrvaDlcHelper {
  private:
   /// Installations and removals go one at a time.
   struct Operation {
-    enum Kind { kInstall, kRemoval } kind;
+    enum Kind { kInstall, kRemoval } kind = kInstall;
     OrvaDlcID dlc_id = 0;
     std::string user_data;
+    OrvaID player = 0;  // for whom, in a game
   };
 
   OrvaDlcHelperImpl() = default;
@@ -67,7 +68,7 @@ class OrvaDlcHelperImpl final : public OrvaDlcHelper {
   /// To be called and used under the lock. Null when there is none.
   OrvaDlcStateInfo* GetDlcInfoById(OrvaDlcID dlc_id);
   void UpdateDlcInfo(const OrvaDlcStateInfo& update);
-  void ResetDlcInfo(OrvaGameID game_id);
+  void ResetDlcInfo(OrvaGameID game_id, const std::string& state_file);
   OrvaID GetCurrentOrvaId(OrvaGameID game_id);
   /// Of this game.
   OrvaID GetPlayer() const;
@@ -80,8 +81,8 @@ class OrvaDlcHelperImpl final : public OrvaDlcHelper {
 
   // Installations and removals
   bool IsBusy(std::string_view caller) const;
-  /// What the caller said when it began, if that is what is under way. Then others may begin.
-  std::optional<std::string> End(Operation::Kind kind, OrvaDlcID dlc_id);
+  /// The operation, if that is what is under way. Then others may begin.
+  std::optional<Operation> End(Operation::Kind kind, OrvaDlcID dlc_id);
   void OnInstallEnded(OrvaDlcID dlc_id, OrvaResult result);
   void OnRemovalEnded(OrvaDlcID dlc_id, OrvaResult result);
   void DoRemoveDlc(OrvaGameID game_id, OrvaID player, OrvaDlcID dlc_id);

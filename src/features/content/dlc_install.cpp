@@ -36,10 +36,11 @@ bool OrvaDlcHelperImpl::IsBusy(std::string_view caller) const {
   return true;
 }
 
-std::optional<std::string> OrvaDlcHelperImpl::End(Operation::Kind kind, OrvaDlcID dlc_id) {
+std::optional<OrvaDlcHelperImpl::Operation> OrvaDlcHelperImpl::End(Operation::Kind kind,
+                                                                   OrvaDlcID dlc_id) {
   ScopedCriticalSection lock(lock_);
   if (!operation_ || operation_->kind != kind || operation_->dlc_id != dlc_id) return std::nullopt;
-  return std::exchange(operation_, std::nullopt)->user_data;
+  return std::exchange(operation_, std::nullopt);
 }
 
 // In a game
@@ -61,7 +62,7 @@ bool OrvaDlcHelperImpl::AsyncInstallDlc(OrvaDlcID dlc_id, const OrvaBaseString& 
     if (OrvaSDKGlobal::Instance().IsPlatformOffline()) {
       return ORVA_FAIL(false, "[OrvaDlcHelper]AsyncInstallDlc, PlatformOffline");
     }
-    operation_ = {Operation::kInstall, dlc_id, std::string(user_data)};
+    operation_ = {Operation::kInstall, dlc_id, std::string(user_data), GetPlayer()};
     package.mutable_install_dlc()->set_game_id(game_id_);
   }
   return Send("AsyncInstallDlc", kIdWording, package.install_dlc().game_id(), package) ||
@@ -80,7 +81,7 @@ bool OrvaDlcHelperImpl::AsyncRemoveDlc(OrvaDlcID dlc_id, const OrvaBaseString& u
       return ORVA_FAIL(false, "[OrvaDlcHelper]AsyncRemoveDlc, only for game, dlc_id={}", dlc_id);
     }
     if (game_id_ == 0) return ORVA_FAIL(false, "[OrvaDlcHelper]AsyncRemoveDlc, game id is 0");
-    operation_ = {Operation::kRemoval, dlc_id, std::string(user_data)};
+    operation_ = {Operation::kRemoval, dlc_id, std::string(user_data), GetPlayer()};
     package.mutable_uninstall_dlc()->set_game_id(game_id_);
   }
   return Send("AsyncRemoveDlc", kIdWording, package.uninstall_dlc().game_id(), package) ||
@@ -122,15 +123,17 @@ void OrvaDlcHelperImpl::OnPlatformPackage(const GameMessage& package) {
 void OrvaDlcHelperImpl::OnInstallEnded(OrvaDlcID dlc_id, OrvaResult result) {
   ScopedCriticalSection lock(lock_);
   if (!is_game_) return;
-  const std::string user_data = End(Operation::kInstall, dlc_id).value_or("");
-  FireEnd<DlcInstallFinished>(GetPlayer(), game_id_, dlc_id, user_data, result);
+  const Operation ended = End(Operation::kInstall, dlc_id).value_or(Operation());
+  FireEnd<DlcInstallFinished>(ended.player != 0 ? ended.player : GetPlayer(), game_id_, dlc_id,
+                              ended.user_data, result);
 }
 
 void OrvaDlcHelperImpl::OnRemovalEnded(OrvaDlcID dlc_id, OrvaResult result) {
   ScopedCriticalSection lock(lock_);
   if (!is_game_) return;
-  const std::string user_data = End(Operation::kRemoval, dlc_id).value_or("");
-  FireEnd<DlcUninstallFinished>(GetPlayer(), game_id_, dlc_id, user_data, result);
+  const Operation ended = End(Operation::kRemoval, dlc_id).value_or(Operation());
+  FireEnd<DlcUninstallFinished>(ended.player != 0 ? ended.player : GetPlayer(), game_id_, dlc_id,
+                                ended.user_data, result);
 }
 
 void OrvaDlcHelperImpl::OnPlatformGone() {

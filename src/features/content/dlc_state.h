@@ -30,6 +30,7 @@ struct OrvaDlcStateInfo {
   double original_price = 0;
   double discount_price = 0;
   std::vector<OrvaDlcUserState> players;
+  std::string state_file;  // which has told of it last; each player has his own
   uint64_t finished_bytes = 0;
   uint64_t total_bytes = 0;
   bool need_download = false;

@@ -33,6 +33,12 @@ std::optional<DownloadMgrImpl::Place> DownloadMgrImpl::FindRunning(EngineTask en
   return std::nullopt;
 }
 
+bool DownloadMgrImpl::IsRunning(uint32_t task_id) {
+  std::lock_guard lock(lock_);
+  const auto place = Find(task_id);
+  return place && place->is_running();
+}
+
 IDownloadEngine& DownloadMgrImpl::EngineOf(EngineTask task) {
   if (task.type == DownloadType::kHttp) return http_;
   return library_;

@@ -132,6 +132,7 @@ void DownloadMgrImpl::OnTick() {
 }
 
 void DownloadMgrImpl::Tick(uint64_t now) {
+  if (stopped_) return;  // else the peer upload would load the library once more
   last_tick_ = now;
   for (Download_type_queue& queue : queues_) Admit(queue);
   if (last_housekeeping_ == 0) last_housekeeping_ = now;
@@ -154,6 +155,7 @@ void DownloadMgrImpl::Admit(Download_type_queue& queue) {
   }
   Async_task_mgr::Instance().PostMainThreadTask(
       [this, task_id = task->task_id, game_id = task->game_id, queue_type = task->queue_type] {
+        if (!IsRunning(task_id)) return;  // any more
         TellListeners([&](IDownload_mgr_event& listener) {
           listener.OnDownloadTaskRunning(task_id, game_id, queue_type);
         });

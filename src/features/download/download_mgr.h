@@ -97,6 +97,7 @@ class DownloadMgrImpl final : public Download_mgr, public IEngineReports {
   void TellResult(const Download_task_desc& task, uint32_t result, uint64_t total);
 
   void OnTimer();
+  bool IsRunning(uint32_t task_id);
 
   // All below are called under the lock.
   void StartTimer();

@@ -136,6 +136,25 @@ TEST_F(DownloadMgrTest, PausesResumesAndCancels) {
   EXPECT_THAT(listener_->results, ElementsAre(fmt::format("{} for 7: 0, 5 of 5", second)));
 }
 
+TEST_F(DownloadMgrTest, SaysOfNoTaskThatItRunsOnceItHasEnded) {
+  const auto start = [&](const std::string& engine_task, int times) {
+    while (engine_.Count("start " + engine_task) < times) downloads_.OnTick();
+  };
+  const uint32_t finished = Download("http://h/1");
+  start("1", 1);
+  Finish(1, 5);
+  EXPECT_TRUE(downloads_.pause(finished));
+  EXPECT_TRUE(downloads_.resume(finished));
+  start("1", 2);
+  const uint32_t canceled = Download("http://h/2");
+  start("2", 1);
+  EXPECT_TRUE(downloads_.cancel(canceled));
+  listener_->on_result = [&] { listener_->running.clear(); };
+  ASSERT_TRUE(WaitForResults(1));
+  PumpTasks();
+  EXPECT_THAT(listener_->running, ElementsAre());
+}
+
 TEST_F(DownloadMgrTest, BringsTheLatestProgressOnceForAFrame) {
   const uint32_t task = Download("http://h/1");
   ASSERT_TRUE(PumpUntil([&] { return !listener_->running.empty(); }));
