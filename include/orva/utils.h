@@ -72,7 +72,7 @@ class IOrvaUtils {
 
   /// Type 1: the command line with which the platform launched this game; empty until its client
   /// has told it. Type 2: gets ready for a dedicated server of the game, which the game then starts
-  /// with these parameters.
+  /// with these parameters, within five minutes.
   virtual OrvaResult GetLaunchAppParameters(std::uint32_t app_type, OrvaBaseString* parameters) = 0;
 
   /// Such as "zh_CN", which it also is until the platform's client has told another one.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/common.h"
+#include "base/exit_hook.h"
 #include "base/log.h"
 #include "core/common_info.h"
 #include "core/sdk_global.h"
@@ -103,6 +104,10 @@ bool OrvaDedicatedServerMgr::Initialize() {
     }
   }
   NamedPipeMgr::Instance().AddListener(shared_from_this());
+  AtLibraryExit(ExitStep::kCloseServices, [this] {  // the start blocks go with the game
+    std::lock_guard lock(lock_);
+    launch_games_.clear();
+  });
   Async_task_mgr::Instance().PostMainThreadTask([this] {
     minute_.Start(60'000, base_timer::kForever,
                   [this] { ForgetLateServers(platform::TickCount()); });

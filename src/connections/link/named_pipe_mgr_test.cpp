@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "core/common_info.h"
 #include "core/sdk_global.h"
 #include "link/cs_protocol_adaptor.h"
@@ -147,6 +149,19 @@ TEST_F(GamePipeTest, StartsADedicatedServer) {
   EXPECT_TRUE(PumpUntil([&] { return listener_->numbers.size() == 2; })) << parameters.text();
   EXPECT_TRUE(server.Heard(R"(C:\\games\\one\\orva_sdk_hvb_platform.dll)"));
   EXPECT_TRUE(server.Heard(R"("orva_ip": "127.0.0.9")"));
+}
+
+void EndBeforeTheServer() {
+  OrvaDedicatedServerMgr::Instance().Initialize();
+  OrvaBaseString parameters;
+  std::exit(OrvaDedicatedServerMgr::Instance().GetLaunchDedicatedServerParam(777, &parameters));
+}
+
+TEST(DedicatedServer, LeavesNoMemoryBehindItsGame) {
+  EXPECT_EXIT(EndBeforeTheServer(), testing::ExitedWithCode(kSuccess), "");
+  const std::string memory = "/dev/shm/" + platform::Scope() + "." +
+                             std::to_string(platform::CurrentUserId()) + ".Orva.SharedMemory.777";
+  EXPECT_FALSE(platform::FileExists(memory));
 }
 
 }  // namespace

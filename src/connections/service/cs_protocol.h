@@ -36,9 +36,14 @@ namespace CsProtocolManager {
 
 enum Result : int32_t { kDone = 0, kNotTaken = 1, kNoReply = 2, kEmptyReply = 3 };
 
+struct Outcome {
+  int32_t result = kNotTaken;  // one of those above, or the client's own error: any number
+  bool is_dealt_with = false;  // by the client, be it in vain
+};
+
 /// Waits for the reply, which ends early when the library stops. Without a way to the client
-/// nothing is taken. Other results than those above are the client's own.
-int32_t Invoke(const std::string& method, const std::vector<std::string>& headers,
+/// nothing is taken.
+Outcome Invoke(const std::string& method, const std::vector<std::string>& headers,
                const std::string& body, std::string* reply, std::chrono::seconds limit);
 
 }  // namespace CsProtocolManager

@@ -41,27 +41,30 @@ class Client final : public ICsProtocolMessage {
 };
 
 TEST(CsProtocol, TellsWhatBecameOfARelayedCall) {
-  const CsProtocolReply good{.data = "data"}, failed{.result = 5, .data = "data"}, empty;
+  const CsProtocolReply good{.data = "data"}, failed{.result = 1, .data = "data"}, empty;
   const struct {
     Client::Behaviour behaviour;
     const CsProtocolReply* reply;
     seconds limit;
     int32_t result;
+    bool is_dealt_with;
     std::string data;
     uint32_t removed;
   } cases[] = {
-      {Client::kAnswers, &good, seconds(30), 0, "data", 9},
-      {Client::kAnswers, &failed, seconds(30), 5, "", 9},
-      {Client::kAnswers, nullptr, seconds(30), 3, "", 9},
-      {Client::kAnswers, &empty, seconds(30), 3, "", 9},
-      {Client::kRefuses, nullptr, seconds(30), 1, "", 0},
-      {Client::kIsSilent, &good, seconds(0), 2, "", 9},
+      {Client::kAnswers, &good, seconds(30), 0, true, "data", 9},
+      {Client::kAnswers, &failed, seconds(30), 1, true, "", 9},
+      {Client::kAnswers, nullptr, seconds(30), 3, false, "", 9},
+      {Client::kAnswers, &empty, seconds(30), 3, false, "", 9},
+      {Client::kRefuses, nullptr, seconds(30), 1, false, "", 0},
+      {Client::kIsSilent, &good, seconds(0), 2, true, "", 9},
   };
-  for (const auto& [behaviour, reply, limit, result, data, removed] : cases) {
+  for (const auto& [behaviour, reply, limit, result, is_dealt_with, data, removed] : cases) {
     const auto client = std::make_shared<Client>(behaviour, reply);
     ServiceInvoke::SetCsProtocolMessage(client);
     std::string received;
-    EXPECT_EQ(CsProtocolManager::Invoke("A.B", {}, "body", &received, limit), result);
+    const auto outcome = CsProtocolManager::Invoke("A.B", {}, "body", &received, limit);
+    EXPECT_EQ(outcome.result, result);
+    EXPECT_EQ(outcome.is_dealt_with, is_dealt_with) << result;
     EXPECT_EQ(received, data) << result;
     EXPECT_EQ(client->removed(), removed) << result;
     if (behaviour == Client::kIsSilent) client->AnswerLate();

@@ -108,7 +108,7 @@ class Call {
 
   /// Whether the client has dealt with the call, be it in vain.
   bool Relay(std::string* reply) {
-    const int32_t error =
+    const auto [error, is_dealt_with] =
         CsProtocolManager::Invoke(method_, pack_.HeadersWithLength(), pack_.body(), reply,
                                   std::chrono::seconds(options_.timeout));
     was_relayed_ = error == 0;
@@ -118,7 +118,7 @@ class Call {
       ORVA_LOG(kError, "[ServiceInvoke]InvokeBuffer by cs failed error:{},service_method = {}",
                error, method_);
     }
-    return error != CsProtocolManager::kNotTaken && error != CsProtocolManager::kEmptyReply;
+    return is_dealt_with;
   }
 
   /// The headers that the tunnel holds are no part of a relayed reply.

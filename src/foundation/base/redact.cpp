@@ -191,8 +191,8 @@ std::string Redact(std::string_view text) {
   return result.append(text, copied, text.size() - copied);
 }
 
-std::string_view RedactValue(std::string_view name, std::string_view value) {
-  return IsSecretName(name) ? kHidden : value;
+std::string RedactValue(std::string_view name, std::string_view value) {
+  return IsSecretName(name) ? std::string(kHidden) : Redact(value);
 }
 
 }  // namespace pelmo

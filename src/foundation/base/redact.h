@@ -12,6 +12,6 @@ namespace pelmo {
 std::string Redact(std::string_view text);
 
 /// The same for a value whose name is known.
-std::string_view RedactValue(std::string_view name, std::string_view value);
+std::string RedactValue(std::string_view name, std::string_view value);
 
 }  // namespace pelmo

@@ -52,6 +52,7 @@ TEST(Redact, HidesSecretsWhereverTheyStandBesideTheirName) {
 
   EXPECT_EQ(RedactValue("Set-Cookie", "a=b"), "***");
   EXPECT_EQ(RedactValue("Content-Type", "a/b"), "a/b");
+  EXPECT_EQ(RedactValue("Location", "https://a/b?code=1&id=2"), "https://a/b?code=***&id=2");
 }
 
 TEST(Redact, ReadsNoMoreThanTheLogKeeps) {

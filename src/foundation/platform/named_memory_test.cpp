@@ -1,6 +1,7 @@
 #include "platform/named_memory.h"
 
 #include <atomic>
+#include <chrono>
 #include <cstring>
 #include <deque>
 #include <functional>
@@ -79,6 +80,10 @@ TEST(NamedMemory, IsGoneWithAKilledHolder) {
     ASSERT_TRUE(holder.WaitUntilReady());
     holder.Kill();
     act();
+    // Another process that makes memory may be just about to remove it.
+    for (int i = 0; i < 2000 && FileExists(FileOf(name)); ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
     EXPECT_FALSE(FileExists(FileOf(name)));
   }
 }
