@@ -315,8 +315,14 @@ TEST_F(GamePipes, BringWhatChangesLater) {
   start.set_cmd(ORVA_TG_GAME_INITIALIZE_INFO);
   *start.mutable_initialize_info() = InitializeInfo(kPlayer);
   start.mutable_initialize_info()->mutable_proxy_info()->set_scheme(0);
+  start.mutable_initialize_info()->clear_launch_command_line();
+  start.mutable_initialize_info()->set_orva_port(0);
   Receive(start);
   EXPECT_FALSE(GetProxyInfo()) << "it was switched off";
+  OrvaBaseString command_line;
+  EXPECT_EQ(OrvaUtils::Instance().GetLaunchAppParameters(1, &command_line), kSuccess);
+  EXPECT_STREQ(command_line.text(), "--from=platform") << "not told anew";
+  EXPECT_EQ(CommonInfo::Instance().GetIntValue(IntKey::kServicePort), 4321u);
   start.mutable_initialize_info()->set_game_id(kGame + 1);
   start.mutable_initialize_info()->set_quota(1);
   Receive(start);

@@ -42,6 +42,7 @@ bool Starts(const std::function<void(const fs::path& vandu)>& change) {
   platform::ChildProcess game([&](const auto&) {
     OrvaLibrary orva((folder / "liborva.so").c_str());
     if (!orva) return 2;
+    orva.FireEvents();  // its frames may begin earlier
     const bool started = orva.Initialize(2000123, {});
     if (started) orva.FireEvents();
     orva.Finalize();
@@ -54,12 +55,12 @@ bool Starts(const std::function<void(const fs::path& vandu)>& change) {
   return status == 0;
 }
 
-void PackScript(const fs::path& vandu, const std::string& script) {
+void PackScript(const fs::path& vandu, const std::string& script, const std::string& key = "") {
   const fs::path files = vandu / "files";
   fs::create_directories(files / "lua_script");
   std::ofstream(files / "lua_script/init.lua") << script;
   const std::string command = ORVA_VFS " pack '" + files.string() + "' '" +
-                              (vandu / "qmf_ui.vfs").string() + "' > /dev/null";
+                              (vandu / "qmf_ui.vfs").string() + "' --key '" + key + "' > /dev/null";
   ASSERT_EQ(std::system(command.c_str()), 0);
 }
 
@@ -83,6 +84,13 @@ TEST(Start, NeedsScriptsThatRun) {
   for (const auto& [script, starts] : cases) {
     EXPECT_EQ(Starts([&](const fs::path& vandu) { PackScript(vandu, script); }), starts) << script;
   }
+}
+
+TEST(Start, ReadsWindowsThatArePackedWithAnotherKey) {
+  EXPECT_TRUE(Starts([](const fs::path& vandu) {
+    PackScript(vandu, "function add_cpath() end", "a key");
+    std::ofstream(vandu.parent_path() / "orva.cfg") << "[keys]\narchive = a key\n";
+  }));
 }
 
 }  // namespace

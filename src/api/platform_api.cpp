@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "api/start_stop.h"
+#include "base/exit_hook.h"
 #include "base/log.h"
 #include "core/sdk_global.h"
 #include "platform/process.h"
@@ -20,6 +21,7 @@ bool OrvaPlatformAPIImpl::OrvaInitialize(OrvaGameID game_id,
   // A forked copy of the process has none of our threads, and finds their locks as they were.
   static std::once_flag hook;
   std::call_once(hook, [] { platform::InForkedChild([] { Instance().finalized_ = true; }); });
+  OwnLibraryExit();
   StartLog();
   ORVA_LOG(kTrace, "[OrvaPlatformAPIImpl]OrvaInitialize, game_id = {}", game_id);
   if (!StartWindows()) return false;

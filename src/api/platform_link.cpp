@@ -62,7 +62,7 @@ Player ReadPlayer(const OrvaGameInitializeInfo& info) {
 void ApplyPlaces(const OrvaGameInitializeInfo& info) {
   CommonInfo& common = CommonInfo::Instance();
   if (!info.orva_ip().empty()) common.SetStringValue(TextKey::kServiceHost, info.orva_ip());
-  common.SetIntValue(IntKey::kServicePort, info.orva_port());
+  if (info.orva_port() != 0) common.SetIntValue(IntKey::kServicePort, info.orva_port());
   SetFolder(FolderKey::kUserDataFolder, info.user_data_path());
   SetFolder(FolderKey::kPlatformFolder, info.platfrom_install_path());
   SetFolder(FolderKey::kGameFolder, info.game_install_path());
@@ -113,8 +113,9 @@ void ApplyPlatform(const OrvaGameInitializeInfo& info) {
   const bool crash_callbacks =
       !info.has_crash_callback_switch() || info.crash_callback_switch() != 0;
   utils.SetCrashDetailBufferSize(crash_callbacks ? info.crash_detail_buffer_size() : 0);
-  utils.SetLaunchCommandLine(info.launch_command_line());
-  utils.SetUseFullDirtyWords(info.use_full_dirty_words());
+  // A client that has started after the game does not know how that was launched.
+  if (info.has_launch_command_line()) utils.SetLaunchCommandLine(info.launch_command_line());
+  if (info.has_use_full_dirty_words()) utils.SetUseFullDirtyWords(info.use_full_dirty_words());
 }
 
 void ApplyLoginAccount(const OrvaGameInitializeInfo& info) {

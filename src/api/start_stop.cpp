@@ -51,6 +51,15 @@ std::string DefaultTunnelPolicy() {
   return JsonValueToString(policy);
 }
 
+/// They open their archive when they are first used, which may be in a frame before the start.
+IQmf_ui& Windows() {
+  static IQmf_ui& windows = *[] {
+    vfs::SetDefaultKey(SettingText(Setting::kArchiveKey));
+    return GetQMFUI();
+  }();
+  return windows;
+}
+
 }  // namespace
 
 void StartLog() {
@@ -71,11 +80,7 @@ void StartLog() {
   }
 }
 
-bool StartWindows() {
-  vfs::SetDefaultKey(
-      SettingText(Setting::kArchiveKey));  // of the windows' own archive, among others
-  return GetQMFUI()->Init();
-}
+bool StartWindows() { return Windows().Init(); }
 
 void StartServices(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factory) {
   StartPlatformLink(game_id, factory);
@@ -86,6 +91,7 @@ void StartServices(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factory) {
   CommonInfo& common = CommonInfo::Instance();
   common.SetLongValue(LongKey::kGame, game_id);
   common.SetIntValue(IntKey::kStartTime, static_cast<uint32_t>(platform::UnixSeconds()));
+  OrvaUtilsImpl::Instance().SetLaunchTick(platform::TickCount());
 
   AppstoreInfo::Instance().Initialize(SettingText(Setting::kServiceHost),
                                       static_cast<uint32_t>(SettingInt(Setting::kServicePort)),
@@ -101,11 +107,11 @@ void Pump(OrvaPlatformFactoryImpl& factory) {
   if (IsStopping()) return;  // one of them has stopped the library
   OverlayLink::Instance().Update();
   factory.Update(tick);
-  GetQMFUI()->Update(static_cast<double>(static_cast<uint32_t>(tick)));
+  Windows().Update(static_cast<double>(static_cast<uint32_t>(tick)));
   CallbackMgr::Instance().PeekEvents();
 }
 
-void StopWindows() { GetQMFUI()->Uninitialize(); }
+void StopWindows() { Windows().Uninitialize(); }
 
 void StopServices() {
   OrvaBrowserHelperImpl::StopIfUsed();

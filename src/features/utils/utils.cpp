@@ -3,7 +3,6 @@
 #include "base/common.h"
 #include "base/log.h"
 #include "base/redact.h"
-#include "core/common_info.h"
 #include "core/operation.h"
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
@@ -15,8 +14,6 @@
 
 namespace pelmo {
 namespace {
-
-uint32_t UnixTime() { return static_cast<uint32_t>(platform::UnixSeconds()); }
 
 bool IsWebAddress(std::string_view text) {
   const std::string start = LowerCase(text.substr(0, 8));
@@ -33,7 +30,7 @@ OrvaUtilsImpl& OrvaUtilsImpl::Instance() {
 }
 
 uint32_t OrvaUtilsImpl::GetTimeCountSinceGameLaunch() {
-  uint32_t time_count = UnixTime() - CommonInfo::Instance().GetIntValue(IntKey::kStartTime);
+  auto time_count = static_cast<uint32_t>((platform::TickCount() - launch_tick_) / 1000);
   ORVA_LOG(kTrace, "[OrvaUtils]GetTimeCountSinceGameLaunch, time_count = [{}]", time_count);
   return time_count;
 }
@@ -66,7 +63,7 @@ OrvaResult OrvaUtilsImpl::AsyncGetImageData(const OrvaBaseString& image_path,
   ImageRequest request{.path = image_path.text(),
                        .width = scale_to_width,
                        .height = scale_to_height,
-                       .user_data = user_data.text()};
+                       .user_data = std::string(user_data)};
   if (!Common::PathExists(request.path)) {
     request.from_web = IsWebAddress(request.path);
     if (!request.from_web) {

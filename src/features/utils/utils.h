@@ -41,6 +41,9 @@ class OrvaUtilsImpl final : public OrvaUtils {
   void SetLaunchCommandLine(std::string command_line);
   void SetUseFullDirtyWords(bool use_full) { use_full_dirty_words_ = use_full; }
 
+  /// The machine's tick when the game began: its clock may be put right meanwhile.
+  void SetLaunchTick(std::uint64_t tick) { launch_tick_ = tick; }
+
   /// Warnings are for the game's developers.
   void SetWarningOutputAvailable(bool available) { warning_available_ = available; }
 
@@ -54,6 +57,7 @@ class OrvaUtilsImpl final : public OrvaUtils {
   OrvaCrashBufferImpl crash_comment_;
   OrvaCrashBufferImpl crash_detail_;
 
+  std::atomic<std::uint64_t> launch_tick_ = 0;
   std::atomic<std::uint32_t> crash_detail_size_ = 0;  // 0: crash callbacks are off
   std::atomic<bool> use_full_dirty_words_ = false;
   std::atomic<OrvaCrashCallback> crash_callback_ = nullptr;

@@ -7,6 +7,7 @@
 #include "core/unnamed_results.h"
 #include "http/http_testing.h"
 #include "orva/callback_mgr.h"
+#include "platform/clock.h"
 #include "platform/process_testing.h"
 #include "service/sandbox_testing.h"
 #include "tasks/task_testing.h"
@@ -35,12 +36,13 @@ class ImageDataTest : public platform::FolderTest, public IOrvaEvent {
 
   OrvaResult Load(const std::string& path, uint32_t width, uint32_t height) {
     has_answer_ = false;
-    EXPECT_EQ(Utils().AsyncGetImageData(path, width, height, path), kSuccess);
+    const std::string tag = path + '\0' + "any bytes";
+    EXPECT_EQ(Utils().AsyncGetImageData(path, width, height, tag), kSuccess);
     EXPECT_TRUE(PumpUntil([&] {
       CallbackMgr::Instance().PeekEvents();
       return has_answer_;
     }));
-    EXPECT_EQ(answer_.user_data, path);
+    EXPECT_EQ(answer_.user_data, tag);
     return answer_.result;
   }
 
@@ -79,6 +81,11 @@ TEST_F(ImageDataTest, IsRefusedAtOnceWhereThereCanBeNone) {
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);
   EXPECT_EQ(Utils().AsyncGetImageData("http://host/a.png", 0, 0, ""), kPlatformOfflineResult);
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
+}
+
+TEST(Utils, CountTheGamesTimeFromItsStart) {
+  Utils().SetLaunchTick(platform::TickCount() - 5'000);
+  EXPECT_NEAR(Utils().GetTimeCountSinceGameLaunch(), 5, 1);
 }
 
 TEST(Utils, LetWordsPassThatNobodyCanCheck) {

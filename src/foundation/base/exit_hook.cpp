@@ -3,6 +3,7 @@
 #include <openssl/crypto.h>
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <cstdlib>
 #include <mutex>
@@ -16,7 +17,7 @@ namespace pelmo {
 namespace {
 
 struct ExitActions {
-  const uint32_t process = platform::CurrentProcessId();
+  std::atomic<uint32_t> process = platform::CurrentProcessId();
   std::mutex mutex;
   std::array<std::vector<std::function<void()>>, 3> steps;
 };
@@ -46,9 +47,9 @@ void RunExitActions() {
 }
 
 /// Exit handlers run in reverse order: OpenSSL registers its clean-up first, so that our workers
-/// are gone and the log is closed when it runs.
+/// are gone and the log is closed when it runs. Asked for nothing, it would not.
 bool HookExit() {
-  OPENSSL_init_crypto(0, nullptr);
+  OPENSSL_init_crypto(OPENSSL_INIT_LOAD_CRYPTO_STRINGS, nullptr);
   return std::atexit(RunExitActions) == 0;
 }
 
@@ -60,5 +61,7 @@ void AtLibraryExit(ExitStep step, std::function<void()> action) {
   std::lock_guard lock(actions.mutex);
   actions.steps[static_cast<size_t>(step)].push_back(std::move(action));
 }
+
+void OwnLibraryExit() { Actions().process = platform::CurrentProcessId(); }
 
 }  // namespace pelmo

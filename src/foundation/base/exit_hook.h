@@ -19,4 +19,7 @@ enum class ExitStep {
 /// `OrvaFinalize` the actions still run, and must find nothing left to do.
 void AtLibraryExit(ExitStep step, std::function<void()> action);
 
+/// This process starts the library, which may have been loaded by the one that it is a copy of.
+void OwnLibraryExit();
+
 }  // namespace pelmo

@@ -1,6 +1,7 @@
 #include "base/exit_hook.h"
 
 #include <gtest/gtest.h>
+#include <openssl/crypto.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -18,6 +19,9 @@ std::function<void()> Say(const char* text) {
   return [text] { std::fputs(text, stderr); };
 }
 
+/// False once OpenSSL has cleaned up behind itself.
+bool UseOpenSsl() { return OPENSSL_init_crypto(OPENSSL_INIT_LOAD_CRYPTO_STRINGS, nullptr) == 1; }
+
 void ExitWithoutFinalize() {
   AtLibraryExit(ExitStep::kCloseLog, Say("log"));
   AtLibraryExit(ExitStep::kCloseServices, Say("store "));
@@ -25,10 +29,11 @@ void ExitWithoutFinalize() {
     Say("account ")();
     throw 1;
   });
+  UseOpenSsl();
   static std::latch started(1);
   PostAsyncTask([] {
     started.count_down();
-    if (WaitForStop(std::chrono::hours(1))) Say("task ")();
+    if (WaitForStop(std::chrono::hours(1)) && UseOpenSsl()) Say("task ")();
   });
   started.wait();
   std::exit(0);
@@ -45,8 +50,20 @@ void ExitInACopyOfTheProcess() {
   std::exit(0);
 }
 
-TEST(ExitHook, LeavesTheCopiesOfAProcessAlone) {
+void GoIntoTheBackgroundAndStart() {
+  AtLibraryExit(ExitStep::kCloseLog, Say("log"));
+  const pid_t copy = fork();
+  if (copy != 0) {
+    waitpid(copy, nullptr, 0);
+    _exit(0);
+  }
+  OwnLibraryExit();
+  std::exit(0);
+}
+
+TEST(ExitHook, LeavesTheCopiesOfAProcessAloneUnlessTheyStartTheLibrary) {
   EXPECT_EXIT(ExitInACopyOfTheProcess(), testing::ExitedWithCode(0), "^log$");
+  EXPECT_EXIT(GoIntoTheBackgroundAndStart(), testing::ExitedWithCode(0), "^log$");
 }
 
 }  // namespace
