@@ -180,20 +180,28 @@ TEST(AccountSwitchWindow, KeepsItsSizeWhateverThePlayerIsCalled) {
   GetAccountSwitchWindow()->Close();
 }
 
-TEST(Windows, CanBePutIntoAnotherOne) {
+TEST(Windows, CanBePutIntoAnotherOneAndTellWhenTheyGoWithIt) {
   constexpr uint32_t kAccountSwitch = 1002;
-  GetLoginWindow()->Navigate(web + "/web/index.html", nullptr);
-  const uint64_t outer = WindowOf(u"login");
-  GetAccountSwitchWindow()->Show({"Ming", ""}, nullptr);
-  const uint64_t inner = WindowOf(u"account_switch");
-  EXPECT_TRUE(platform::IsScreenWindow(inner));
-  GetQMFUI()->SetControlParent(kAccountSwitch, static_cast<Vandu::HWND>(outer), {10, 20, 430, 320});
-  EXPECT_TRUE(FireUntil([&] {
-    return OutputOf("xwininfo -children -id " + std::to_string(outer)).find("420x300+10+20") !=
-           std::string::npos;
-  }));
-  GetAccountSwitchWindow()->Close();
-  EXPECT_TRUE(FireUntil([&] { return !platform::IsScreenWindow(inner); }));
+  for (const bool outer_goes : {false, true}) {
+    GetLoginWindow()->Navigate(web + "/web/index.html", nullptr);
+    const uint64_t outer = WindowOf(u"login");
+    bool has_answered = false;
+    GetAccountSwitchWindow()->Show({"Ming", ""}, [&](const auto&) { has_answered = true; });
+    const uint64_t inner = WindowOf(u"account_switch");
+    EXPECT_TRUE(platform::IsScreenWindow(inner));
+    GetQMFUI()->SetControlParent(kAccountSwitch, static_cast<Vandu::HWND>(outer),
+                                 {10, 20, 430, 320});
+    EXPECT_TRUE(FireUntil([&] {
+      return OutputOf("xwininfo -children -id " + std::to_string(outer)).find("420x300+10+20") !=
+             std::string::npos;
+    }));
+    if (outer_goes) {
+      GetQMFUI()->DelayDeleteCtrl(GetQMFUI()->GetUILib()->GetControlID(u"login", 0));
+    } else {
+      GetAccountSwitchWindow()->Close();
+    }
+    EXPECT_TRUE(FireUntil([&] { return has_answered && !platform::IsScreenWindow(inner); }));
+  }
   EXPECT_FALSE(platform::IsScreenWindow(0xFFFFFFFFFF));
 }
 

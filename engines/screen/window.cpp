@@ -96,12 +96,16 @@ void OpenWindow(const Json::Value& command) {
     gtk_window_set_titlebar(GTK_WINDOW(window), bar);
   }
   gtk_window_set_title(GTK_WINDOW(window), command["title"].asCString());  // and the bar's
-  g_signal_connect(window, "delete-event",
-                   G_CALLBACK(+[](GtkWidget* self, GdkEvent*, gpointer data) {
+  g_signal_connect(window, "delete-event", G_CALLBACK(+[](GtkWidget* self, GdkEvent*, gpointer) {
                      ReturnKeyboard(GTK_WINDOW(self));
+                     return FALSE;  // and the window goes
+                   }),
+                   nullptr);
+  // It also goes with another window that it was put into.
+  g_signal_connect(window, "destroy", G_CALLBACK(+[](GtkWidget*, gpointer data) {
+                     if (!windows.contains(NumberOf(data))) return;  // we were told to close it
                      SendEvent("closed", "window", NumberOf(data));
                      Forget(NumberOf(data));
-                     return FALSE;  // and the window goes
                    }),
                    GUINT_TO_POINTER(number));
   g_signal_connect(window, "key-press-event",

@@ -7,6 +7,8 @@
 
 #include "base/exit_hook.h"
 #include "base/log.h"
+#include "base/redact.h"
+#include "codec/encoding.h"
 #include "platform/error.h"
 #include "platform/low_memory.h"
 #include "platform/named_memory.h"
@@ -22,7 +24,7 @@ class QMFUILoger final : public Vandu::ILogger {
   void SetLevel(uint32_t level) override { level_ = level; }
   uint32_t GetLevel() override { return level_; }
   void WriteLog(const char16_t* text, int32_t level) override {
-    if (text != nullptr && level < 2) ORVA_LOG(kTrace, "{}", text);
+    if (text != nullptr && level < 2) ORVA_LOG(kTrace, "{}", Redact(WideToUtf8(text)));
   }
 
  private:

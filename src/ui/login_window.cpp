@@ -12,7 +12,7 @@ namespace {
 bool IsSuccess(const Json::Value& result) {
   if (result.isString()) {
     if (result == "0") return true;
-    return ORVA_FAIL(false, "[Login]Login error {}", result.asString());
+    return ORVA_FAIL(false, "[Login]Login error {}", Redact(result.asString()));
   }
   if (!result.isInt()) {
     return ORVA_FAIL(false, "[Login]Login error, error is neither a string nor int");

@@ -101,6 +101,7 @@ TEST_F(LuaPackage, HandsOverArgumentsAndResults) {
       {"Vandu.IUIScriptManager.ESL_LUA + Vandu.ITMenuItem.EIT_SEPARATOR + TRUE", "2"},
       {"Vandu.ESL_LUA or Vandu.EIT_STRING or Vandu.EIT_SEPARATOR or 'none'", "none"},
       {"obsu_hvb.qmf_ui.QMF_UI_INIT", "65540"},
+      {"obsu_hvb.qmf_ui.GetQMFUI():ExecuteLua(nil, 'x')", "false  x"},
   };
   for (const auto& [script, result] : cases) EXPECT_EQ(Run(script), result) << script;
 }
@@ -132,6 +133,8 @@ TEST_F(LuaPackage, KeepsRecordsInTheirBounds) {
             0);
   EXPECT_EQ(Run("#list.astEntryList[19].szLinkUrl"), "2047");
   EXPECT_EQ(Run("list.astEntryList[0].szContent == ''"), "true");
+  ASSERT_EQ(luaL_dostring(lua_, "list.astEntryList[19].szLinkUrl = nil"), 0);
+  EXPECT_EQ(Run("list.astEntryList[19].szLinkUrl == ''"), "true");
   EXPECT_THAT(Run("list.astEntryList[20]"), testing::HasSubstr("array indexing out of range."));
   EXPECT_THAT(Run("list.astEntryList.x"), testing::HasSubstr("invalid type in array indexing."));
 }

@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "base/path.h"
+#include "base/redact.h"
 #include "codec/encoding.h"
 #include "platform/text.h"
 #include "ui/engine.h"
@@ -44,7 +45,7 @@ void FindDescriptions(vfs::VFS& archive, const std::u16string& folder,
 }  // namespace
 
 void Log(const char* text, bool is_error) {
-  if (text != nullptr) ORVA_LOG(is_error ? kError : kTrace, "{}", text);
+  if (text != nullptr) ORVA_LOG(is_error ? kError : kTrace, "{}", Redact(text));
 }
 
 bool Require(const char* path) {

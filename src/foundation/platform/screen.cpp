@@ -6,10 +6,12 @@
 #include <xcb/xfixes.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <memory>
 #include <mutex>
 #include <string_view>
+#include <thread>
 #include <vector>
 
 #include "platform/process.h"
@@ -48,6 +50,8 @@ using Reply = std::unique_ptr<T, Free<T>>;
   FUNCTION(xcb_reparent_window)             \
   FUNCTION(xcb_configure_window)            \
   FUNCTION(xcb_map_window)                  \
+  FUNCTION(xcb_unmap_window)                \
+  FUNCTION(xcb_send_event)                  \
   FUNCTION(xcb_query_tree)                  \
   FUNCTION(xcb_query_tree_reply)            \
   FUNCTION(xcb_query_tree_children)         \
@@ -165,6 +169,41 @@ bool IsVisible(const Display& x, xcb_window_t window) {
   return reply && reply->map_state == XCB_MAP_STATE_VIEWABLE;
 }
 
+bool IsManaged(const Display& x, xcb_window_t window) {
+  const std::vector<uint32_t> state = x.Values(window, "WM_STATE");
+  return !state.empty() && state.front() != 0;
+}
+
+/// For what a window manager does in its own time.
+template <typename Condition>
+void WaitBriefly(Condition condition) {
+  for (int i = 0; i < 100 && !condition(); ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+}
+
+/// A window manager takes a window when it is shown, and puts it back onto the screen when it is
+/// hidden. Whoever took it before that would lose it again.
+void TakeFromManager(const Display& x, xcb_window_t window) {
+  const auto is_on_screen = [&] {
+    const auto tree = x.Tree(window);
+    return tree && tree->parent == x.root();
+  };
+  const bool has_manager = !x.Values(x.root(), "_NET_SUPPORTING_WM_CHECK").empty();
+  if (has_manager && !IsVisible(x, window)) WaitBriefly([&] { return IsManaged(x, window); });
+  if (!IsManaged(x, window)) return;
+  x.xcb_unmap_window(x.connection(), window);
+  union {
+    char bytes[32] = {};
+    xcb_unmap_notify_event_t event;
+  } note;
+  note.event = {.response_type = XCB_UNMAP_NOTIFY, .event = x.root(), .window = window};
+  x.xcb_send_event(x.connection(), 0, x.root(),
+                   XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY,
+                   note.bytes);
+  WaitBriefly([&] { return is_on_screen() && !IsManaged(x, window); });
+}
+
 /// Window managers put a frame or two around a window.
 void AddOwnWindows(const Display& x, xcb_window_t parent, int depth,
                    std::vector<OwnWindow>* windows) {
@@ -232,6 +271,7 @@ bool PutIntoWindow(uint64_t window, uint64_t parent, const ScreenArea& area) {
   const Display* x = Display::Get();
   if (x == nullptr || !IsScreenWindow(window) || !IsScreenWindow(parent)) return false;
   const xcb_window_t id = ToWindow(window);
+  TakeFromManager(*x, id);
   x->xcb_reparent_window(x->connection(), id, ToWindow(parent), static_cast<int16_t>(area.left),
                          static_cast<int16_t>(area.top));
   const uint32_t values[] = {static_cast<uint32_t>(area.right - area.left),

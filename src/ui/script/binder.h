@@ -89,6 +89,12 @@ void Push(lua_State* lua, const T& value) {
   }
 }
 
+/// Nil, and what is missing, is the empty text.
+inline const char* ToText(lua_State* lua, int at) {
+  const char* text = tolua_tostring(lua, at, nullptr);
+  return text != nullptr ? text : "";
+}
+
 /// One argument while the operation runs.
 template <typename T>
 class Slot {
@@ -106,7 +112,7 @@ class Slot {
     } else if constexpr (std::is_arithmetic_v<Value>) {
       value_ = ToNumber<Value>(tolua_tonumber(lua, at, missing));
     } else if constexpr (std::is_same_v<Value, std::string>) {
-      value_ = tolua_tostring(lua, at, "");
+      value_ = ToText(lua, at);
     } else if constexpr (std::is_same_v<Value, const char*>) {
       value_ = tolua_tostring(lua, at, nullptr);
     } else if constexpr (std::is_same_v<Value, void*>) {
@@ -268,7 +274,7 @@ struct FieldAccess<Member> {
   static void Write(lua_State* lua, void* record, int index, int from) {
     auto& place = Place(record, index);
     if constexpr (kIsText) {
-      const std::string_view text = tolua_tostring(lua, from, "");
+      const std::string_view text = ToText(lua, from);
       place[text.copy(place, sizeof(place) - 1)] = '\0';
     } else {
       place = Slot<Element>(lua, from, 0).value();
