@@ -8,6 +8,7 @@ standard output, one JSON object a line. Lines on standard input are orders:
   {"push": {"cmd": 5, "game_id": "7"}}   sends a message on its own
   {"text": "..."}                        sends any text as a message
   {"length": 131073}                     announces a message of that length
+  {"user": {"nick_name": "Bo"}}          says something else of its player
   {"close": true}                        closes the link
   {"die": true}                          kills the client
 
@@ -221,6 +222,9 @@ class Game(threading.Thread):
             self.send_text(order["text"])
         elif "length" in order:
             self.pipe.send(struct.pack("<I", order["length"]))
+        elif "user" in order:
+            self.account.update(order["user"])
+            report("user", **self.account)
         elif "close" in order:
             self.pipe.shutdown(socket.SHUT_RDWR)
         elif "die" in order:

@@ -12,6 +12,7 @@
 
 #include "account/login_helper.h"
 #include "core/common_info.h"
+#include "core/platform_info.h"
 #include "link/link_testing.h"
 #include "orva/platform.h"
 #include "person.h"
@@ -190,13 +191,26 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
     EXPECT_EQ(events.Next(kOrvaLoginSwitchResult), "1010001 700004 no; ");
   }
   {
+    // Another one was there when the game asked.
+    const auto let_client_have = [&](const std::string& account, const std::string& name) {
+      client->Say(R"({"user": {"pelmo_id": ")" + account + R"(", "nick_name": ")" + name + "\"}}");
+      EXPECT_TRUE(FireUntil([&] { return client->Heard("\"" + name + "\""); }));
+      static_cast<OrvaLoginHelperImpl&>(Helper()).OnPelmoUser(1, 2);  // the client is asked anew
+      EXPECT_TRUE(FireUntil([&] { return Helper().IsAccountSameAsPelmo(&same) == kSuccess; }));
+    };
+    let_client_have("900002", "Bo");
     EXPECT_EQ(Helper().AsyncSwitchAccount("yes"), kSuccess);
+    let_client_have("900001", "Ada");
     const Person person("Switch account", Picture("switch") + Keys("key Return"));
     EXPECT_EQ(events.Next(kOrvaLoginSwitchResult), "0 700001 yes; ");
   }
   EXPECT_EQ(PlayerName(), "Ada");
   EXPECT_EQ(CurrentAccount(), 900001u);
   EXPECT_TRUE(SavesFolder().ends_with("/700001/2000123")) << SavesFolder();
+  EXPECT_EQ(CommonInfo::Instance().GetWStringValue(FolderKey::kUserDataFolder), SavesFolder());
+  OrvaBaseString language;
+  OrvaPlatformInfo::Instance().GetPlatformLanguage(&language);
+  EXPECT_EQ(language, "en_US") << "what the client said while Dora played counts now";
   EXPECT_EQ(events.Next(kOrvaPlatformCookieRefreshNotify), "0 700001 ; ");
   EXPECT_EQ(CookieOwner(), "700001");
   EXPECT_EQ(Helper().IsAccountSameAsPelmo(&same), kSuccess);
@@ -210,6 +224,14 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
     std::this_thread::sleep_for(std::chrono::milliseconds(5500));
     const Person person("Welcome back", Picture("quick-login") + Keys("key Return"));
     EXPECT_EQ(events.Next(kOrvaLoginResult), "0 700001 quick; ");
+  }
+  // A link that breaks in the moment of the call comes up again.
+  {
+    EXPECT_EQ(Helper().AsyncPelmoLogin(0, "linked"), kSuccess);
+    client->Say(R"({"close": true})");
+    EXPECT_TRUE(PumpUntil([] { return !PelmoConnector::Instance().IsConnected(); }, [] {}));
+    const Person person("Welcome back", Keys("key Return"));
+    EXPECT_EQ(events.Next(kOrvaLoginResult), "0 700001 linked; ");
   }
   // And without the client a yes is worth nothing.
   {

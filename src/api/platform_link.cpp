@@ -63,7 +63,6 @@ void ApplyPlaces(const OrvaGameInitializeInfo& info) {
   CommonInfo& common = CommonInfo::Instance();
   if (!info.orva_ip().empty()) common.SetStringValue(TextKey::kServiceHost, info.orva_ip());
   if (info.orva_port() != 0) common.SetIntValue(IntKey::kServicePort, info.orva_port());
-  SetFolder(FolderKey::kUserDataFolder, info.user_data_path());
   SetFolder(FolderKey::kPlatformFolder, info.platfrom_install_path());
   SetFolder(FolderKey::kGameFolder, info.game_install_path());
 }
@@ -130,7 +129,25 @@ void RenewSignTicket(const std::string& ticket) {
   OrvaLoginAccountMgr::Instance().SetYXAccountLoginInfo({.client_sign_ticket = ticket});
 }
 
-/// What is said of another game, or of another player than the one who plays, changes nothing.
+void ApplyToGame(const OrvaGameInitializeInfo& info) {
+  ApplyLoginAccount(info);
+  ApplyPlaces(info);
+  ApplyNetwork(info);
+  ApplyPlatform(info);
+}
+
+/// The client may have told of him while somebody else played.
+void ApplyWhatIsKnownOfNewPlayer() {
+  OrvaGameInitializeInfo info = LastClientInfo();
+  const Player player = GetPlayer();
+  if (player.id == 0 || info.orva_id() != player.id) return;
+  info.clear_platform_state();  // this and the ticket may be newer
+  info.set_client_sign_ticket(player.sign_ticket);
+  ApplyToGame(info);
+}
+
+/// What is said of another game changes nothing, and what is said of another player than the one
+/// who plays nothing until he does.
 void ApplyInitializeInfo(const OrvaGameInitializeInfo& info) {
   const bool plays = info.game_id() == CurrentGame() && SetClientPlayer(ReadPlayer(info));
   ApplyStorage(info);
@@ -139,10 +156,7 @@ void ApplyInitializeInfo(const OrvaGameInitializeInfo& info) {
              info.game_id(), info.orva_id());
     return;
   }
-  ApplyLoginAccount(info);
-  ApplyPlaces(info);
-  ApplyNetwork(info);
-  ApplyPlatform(info);
+  ApplyToGame(info);
 }
 
 /// Follows both: the client's link, and the pipes that it leads to.
@@ -252,6 +266,7 @@ void StartPlatformLink(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factor
   OnOtherPlayer([utils = factory.platform_utils()] {
     utils->OnOtherPlayer();
     OrvaDlcHelperImpl::Instance().OnOtherPlayer(CurrentPlayer());
+    ApplyWhatIsKnownOfNewPlayer();
   });
   PelmoConnector::Instance().SetGame(game_id, OrvaSDKGlobal::Instance().IsDevMode());
   PelmoConnector::Instance().AddReceiver(factory.login_helper());

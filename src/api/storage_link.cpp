@@ -37,6 +37,9 @@ void ApplyPlace(const OrvaGameInitializeInfo& info) {
 
 void ApplyToPlayer(const OrvaGameInitializeInfo& info) {
   StorageHvbHelper& helper = StorageHvbHelper::Instance();
+  if (!info.user_data_path().empty()) {
+    CommonInfo::Instance().SetWStringValue(FolderKey::kUserDataFolder, info.user_data_path());
+  }
   if (info.has_quota()) {
     CommonInfo::Instance().SetLongValue(LongKey::kStorageQuota, info.quota());
   }
@@ -73,6 +76,7 @@ void StartStorageLink() {
     OrvaRemoteStorageImpl::OnPlayerLeaves();
     ClientInfo().With([=](const OrvaGameInitializeInfo& info) {
       StorageHvbHelperImpl::Instance().ForgetPlayer();
+      CommonInfo::Instance().Clear(FolderKey::kUserDataFolder);
       if (info.orva_id() == next) ApplyToPlayer(info);
     });
   });
@@ -85,6 +89,8 @@ void ApplyStorage(const OrvaGameInitializeInfo& info) {
     if (info.orva_id() == CurrentPlayer()) ApplyToPlayer(info);
   });
 }
+
+OrvaGameInitializeInfo LastClientInfo() { return ClientInfo().Get(); }
 
 void ApplyStorageSwitches(const OrvaCloudStorageEnableInfo& info) {
   ClientInfo().With([&](OrvaGameInitializeInfo& last) {

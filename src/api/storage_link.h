@@ -11,9 +11,11 @@ namespace pelmo {
 /// Lets the saves change with the player.
 void StartStorageLink();
 
-/// Where the saves of the client's player are, and how much room he has. It counts when he plays:
+/// Where the files of the client's player are, and how much room he has. It counts when he plays:
 /// now, or from the moment on when he takes over.
 void ApplyStorage(const ::orva::orva_game_protocol::OrvaGameInitializeInfo& info);
+/// The last that came there, whoever plays.
+::orva::orva_game_protocol::OrvaGameInitializeInfo LastClientInfo();
 void ApplyStorageSwitches(const ::orva::orva_game_protocol::OrvaCloudStorageEnableInfo& info);
 
 /// On the platform's side: what the program leaves out of a game's greeting is said as it is known

@@ -28,7 +28,7 @@ OrvaResult OrvaLoginHelperImpl::AsyncSwitchAccount(const OrvaBaseString& user_da
     return kSuccess;
   }
   const auto self = shared_from_this();
-  const PelmoUser user = pelmo_user_.Get();
+  const PelmoUser asked = pelmo_user_.Get();
   const Chain run = PromiseMakeShared();
   const Usid usid = std::make_shared<std::string>();
 
@@ -39,7 +39,10 @@ OrvaResult OrvaLoginHelperImpl::AsyncSwitchAccount(const OrvaBaseString& user_da
   AddSignIn(run, usid);
   run->OnMainThread();
   run->Then([=] {
-    SetPlayer({.id = CurrentPlayer(), .name = user.nickname, .picture_url = user.avatar});
+    // The client may have had another player by the time of the answer.
+    const OrvaID player = CurrentPlayer();
+    const PelmoUser user = asked.Is(CurrentAccount(), player) ? asked : self->pelmo_user_.Get();
+    SetPlayer({.id = player, .name = user.nickname, .picture_url = user.avatar});
     self->OnAccountSwitchResult(kSuccess, tag);
     run->Resolve();
   });

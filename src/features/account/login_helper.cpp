@@ -99,6 +99,8 @@ void OrvaLoginHelperImpl::OnDisconnected() {
   if (const auto waiter = connection_waiter_.Exchange(nullptr)) waiter(false);
   Async_task_mgr::Instance().PostMainThreadTask([] { GetAccountSwitchWindow()->Close(); });
   pelmo_user_.Set({});
+  std::lock_guard lock(client_info_lock_);
+  has_client_info_ = false;  // the next client may have another player
 }
 
 void OrvaLoginHelperImpl::OnPelmoUser(uint64_t account, OrvaID player) {

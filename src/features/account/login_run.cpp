@@ -69,10 +69,11 @@ void OrvaLoginHelperImpl::CheckCouldQuickLogin(const Chain& run,
     ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]could{} quick login", client_hangs_ ? " not" : "");
     return answer(!client_hangs_);
   }
-  connection_waiter_.Set(answer);  // notices come on this thread, so none is missed
-  if (PelmoConnector::Instance().ConnectToPelmo()) return;
+  // The end of an earlier link is told within the call. What is told of the new one comes later, on
+  // this thread.
+  if (PelmoConnector::Instance().ConnectToPelmo()) return connection_waiter_.Set(answer);
   ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]could not quick login");
-  if (const auto waiter = connection_waiter_.Exchange(nullptr)) waiter(false);
+  answer(false);
 }
 
 void OrvaLoginHelperImpl::AsyncShowLoginWindow(const Chain& run, const Usid& usid) {

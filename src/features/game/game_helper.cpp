@@ -32,8 +32,10 @@ OrvaResult OrvaGameHelperImpl::LaunchGame(OrvaGameID game_id, bool is_pending) {
     return ORVA_FAIL(kFailure, "[OrvaGameHelperImpl]AsyncLaunchGame, not logged in");
   }
   if (game_id == 0) return kErrorInvalidParam;
-  return PostOperation([self = shared_from_this(), game_id, is_pending] {
-    if (!self->EnsureAllGameList()) return;
+  if (IsStopping()) return kFailure;
+  const uint64_t now = platform::TickCount();
+  launch_queue_ = PostQueuedAsyncTask(launch_queue_, [=, self = shared_from_this()] {
+    if (!self->EnsureAllGameList(now)) return;
     if (self->IsKnownGame(game_id)) {
       ORVA_LOG(kTrace, "[OrvaGameHelperImpl]AsyncLaunchGame  game_id = {} finally", game_id);
       self->LaunchGameByClient(game_id, is_pending);
@@ -41,6 +43,7 @@ OrvaResult OrvaGameHelperImpl::LaunchGame(OrvaGameID game_id, bool is_pending) {
       ORVA_LOG(kError, "[OrvaGameHelperImpl]AsyncLaunchGame game_id = {} wrong developer", game_id);
     }
   });
+  return kSuccess;
 }
 
 void OrvaGameHelperImpl::LaunchGameByClient(OrvaGameID game_id, bool is_pending) {

@@ -58,7 +58,8 @@ class OrvaGameHelperImpl final : public IOrvaGameHelper,
   std::atomic<uint64_t> all_game_failure_tick_ = 0;     // when one failed last
   std::atomic<OrvaGameID> pending_launch_game_id_ = 0;  // waits for the client to come up
   Guarded<std::map<OrvaGameID, uint32_t>> game_states_;
-  uint32_t notice_queue_ = 0;  // keeps the client's notices in order
+  std::atomic<uint32_t> launch_queue_ = 0;  // keeps games in the order in which they are to start
+  uint32_t notice_queue_ = 0;               // and this the client's notices
 };
 
 }  // namespace pelmo

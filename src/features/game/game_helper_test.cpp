@@ -239,6 +239,21 @@ TEST_F(GameHelperTest, HasTheClientStartGames) {
   EXPECT_EQ(Told(), "0 launched 2000124\n");
 }
 
+TEST_F(GameHelperTest, StartsGamesInTheirOrder) {
+  ASSERT_EQ(games_->FindPlatformGame(), kGame);
+  Program client(kClient);
+  ASSERT_TRUE(PumpUntil([&] { return client.Heard("ready"); }));
+  constexpr int kRounds = 50;
+  std::string expected;
+  for (int i = 0; i < kRounds; ++i) {
+    for (const OrvaGameID game : {kHarbour, kLanterns}) {
+      games_->AsyncLaunchGame(game);
+      expected += "0 launched " + std::to_string(game) + "\n";
+    }
+  }
+  EXPECT_EQ(Told(2 * kRounds), expected);
+}
+
 TEST_F(GameHelperTest, StartsTheClientWhereNoneRuns) {
   const std::filesystem::path folder =
       platform::SystemPath(GetModuleDirectory() + "/PelmoLauncher");
