@@ -274,6 +274,30 @@ TEST_F(WorksTest, CanBeCancelledInBothDirectionsAndBegunAgain) {
   EXPECT_TRUE(ReadFile(folder.text() + std::string("file")) == content);
 }
 
+TEST_F(WorksTest, AreUploadedBesideOneThatTakesLong) {
+  const Work large = Make(kOrvaSpaceWorkTypeRefundScreenShot, "endless", std::string(3 << 20, 'x'));
+  SetFaults(R"([{"do": "delay", "seconds": 30, "op": "upload_slice_data"}])");
+  ASSERT_EQ(large->StartSync("endless"), kSuccess);
+  for (const char* name : {"first", "second", "third"}) {
+    EXPECT_EQ(Sync(*Make(kOrvaSpaceWorkTypeRefundScreenShot, name, "short")), kSuccess);
+  }
+  large->CancelSync();
+  EXPECT_TRUE(AwaitEvent());
+  SetFaults("[]");
+}
+
+TEST_F(WorksTest, OfTypeGameInternalStayPublic) {
+  constexpr auto kOnlyPublic = static_cast<OrvaResult>(1022042);
+  const Work made = Make(kOrvaSpaceWorkTypeGameInternal, "map", "hills");
+  EXPECT_EQ(Sync(*made), kOnlyPublic);
+  made->SetVersion("1.0");
+  made->SetShareLevel(kOrvaSpaceWorkShareLevelPublic);
+  ASSERT_EQ(Sync(*made), kSuccess);
+  const Work opened(Service().OpenSpaceWork(who_, made->GetSpaceWorkID()));
+  opened->SetShareLevel(kOrvaSpaceWorkShareLevelPrivate);
+  EXPECT_EQ(Sync(*opened), kOnlyPublic);
+}
+
 TEST_F(WorksTest, OfTypeModAreLeftToTheClient) {
   const Work mod = Make(kOrvaSpaceWorkTypeMod, "mod", "rules");
   mod->SetShareLevel(kOrvaSpaceWorkShareLevelPublic);

@@ -23,12 +23,17 @@ void SetGameFolder(OrvaGameID game, const std::string& folder) {
   GameFolders().With([&](auto& folders) { folders[game] = folder; });
 }
 
-std::string GetMetaCachePath(OrvaGameID game, OrvaSpaceWorkID work) {
-  std::string folder = GameFolders().With([game](const auto& folders) {
+std::string GetGameFolder(OrvaGameID game) {
+  const std::string folder = GameFolders().With([game](const auto& folders) {
     const auto found = folders.find(game);
     return found != folders.end() ? found->second : std::string();
   });
-  if (folder.empty()) folder = CommonInfo::Instance().GetWStringValue(FolderKey::kUserDataFolder);
+  return !folder.empty() ? folder
+                         : CommonInfo::Instance().GetWStringValue(FolderKey::kUserDataFolder);
+}
+
+std::string GetMetaCachePath(OrvaGameID game, OrvaSpaceWorkID work) {
+  const std::string folder = GetGameFolder(game);
   return folder.empty() ? folder : fmt::format("{}\\sw_meta_cache\\{}_{}", folder, game, work);
 }
 

@@ -13,7 +13,10 @@ namespace pelmo {
 /// On the platform's side: the user's folder as that game knows it.
 void SetGameFolder(OrvaGameID game, const std::string& folder);
 
-/// Empty while the folder is not known.
+// Both are empty while the folder is not known.
+
+/// Where the platform keeps the works of a game's player.
+std::string GetGameFolder(OrvaGameID game);
 std::string GetMetaCachePath(OrvaGameID game, OrvaSpaceWorkID work);
 
 std::optional<::orva::SpaceWorkItem> ReadRecordFile(OrvaGameID game, OrvaSpaceWorkID work);

@@ -18,4 +18,10 @@ bool WorkCaller::IsSignedIn() const {
   return game_ticket == nullptr || game_ticket->credential_user_id == orva_id;
 }
 
+std::shared_ptr<const OrvaServiceGameTicket> WorkCaller::GetGameTicket() const {
+  const auto current = ServiceInvoke::GetGameTicket();
+  const bool is_renewed = game_ticket != nullptr && current->credential_user_id == orva_id;
+  return is_renewed ? current : game_ticket;
+}
+
 }  // namespace pelmo

@@ -23,6 +23,11 @@ TimedCache<WorkAndPlayer, SpaceWorkMetaPtr>& Cache() {
   return cache;
 }
 
+Guarded<std::map<OrvaSpaceWorkID, EnumOrvaSpaceWorkType>>& Types() {
+  static auto& types = *new Guarded<std::map<OrvaSpaceWorkID, EnumOrvaSpaceWorkType>>;
+  return types;
+}
+
 bool Covers(const UpdateMetadataOptions& known, const UpdateMetadataOptions& wanted) {
   return (known.with_detail || !wanted.with_detail) &&
          (known.with_metadatas || !wanted.with_metadatas);
@@ -51,7 +56,7 @@ Reply AskForItems(std::string_view method, const WorkCaller& caller,
                                            .method = method,
                                            .request = "request:\n{}",
                                            .response = "response:\n{}",
-                                           .largest_reply = 16 << 20},
+                                           .largest_reply = kLargestRecords},
                                           &request, &response);
   Reply reply;
   reply.common.options = options;
@@ -137,6 +142,7 @@ SpaceWorkMetaPtr GetMetadataCache(const UpdateMetadataOptions& options, OrvaID p
 
 SpaceWorkMetaPtr SetMetadataCache(OrvaID player, OrvaSpaceWorkID work, SpaceWorkMeta record) {
   ORVA_LOG(kTrace, "[UserSpaceBaseHelper][SetMetadataCache]key=sw_id {} orva_id {}", work, player);
+  NoteWorkType(work, static_cast<EnumOrvaSpaceWorkType>(record.item.type()));
   StripSingleDefaultElements(&record.item);
   auto kept = std::make_shared<const SpaceWorkMeta>(std::move(record));
   Cache().Set({work, player}, kept);
@@ -147,6 +153,17 @@ void RemoveMetadataCache(OrvaID player, OrvaSpaceWorkID work) {
   ORVA_LOG(kTrace, "[UserSpaceBaseHelper][RemoveMetadataCache]key=sw_id {} orva_id {}", work,
            player);
   Cache().Remove({work, player});
+}
+
+void NoteWorkType(OrvaSpaceWorkID work, EnumOrvaSpaceWorkType type) {
+  Types().With([&](auto& types) { types[work] = type; });
+}
+
+std::optional<EnumOrvaSpaceWorkType> GetWorkType(OrvaSpaceWorkID work) {
+  return Types().With([work](const auto& types) {
+    const auto found = types.find(work);
+    return found != types.end() ? std::optional(found->second) : std::nullopt;
+  });
 }
 
 OrvaResult UpdateMetadataAll(const WorkCaller& caller, const std::set<OrvaSpaceWorkID>& works,

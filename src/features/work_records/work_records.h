@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 
 #include "orva/share/proto/cs/user_space_message.pb.h"
@@ -38,6 +39,11 @@ SpaceWorkMetaPtr GetMetadataCache(const UpdateMetadataOptions& options, OrvaID p
 /// Answers the record as it is kept.
 SpaceWorkMetaPtr SetMetadataCache(OrvaID player, OrvaSpaceWorkID work, SpaceWorkMeta record);
 void RemoveMetadataCache(OrvaID player, OrvaSpaceWorkID work);
+
+/// What a work is does not change: it stays known when its record has gone. Each record that is
+/// kept tells it.
+void NoteWorkType(OrvaSpaceWorkID work, EnumOrvaSpaceWorkType type);
+std::optional<EnumOrvaSpaceWorkType> GetWorkType(OrvaSpaceWorkID work);
 
 /// From the cache, and from the servers what is not there. A work that the servers do not know is
 /// missing in `records`. Blocks.

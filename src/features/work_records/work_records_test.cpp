@@ -10,6 +10,7 @@
 #include "core/sdk_global.h"
 #include "platform/process_testing.h"
 #include "work_records/record_files.h"
+#include "work_records/signatures.h"
 #include "work_records/timed_cache.h"
 #include "work_records/works_testing.h"
 
@@ -37,6 +38,21 @@ TEST(TimedCache, KeepsAnAnswerForItsTimeAndNoLonger) {
   now += 1;
   EXPECT_EQ(cache.Get(7), std::nullopt);
   EXPECT_EQ(cache.Get(8), "new");
+}
+
+TEST(WorkCaller, HasTheTicketThatIsGoodNowButNobodyElses) {
+  WorkCaller ada = AdaCalls();
+  OrvaServiceGameTicket ticket = *ada.game_ticket;
+  ticket.ticket.fill('x');  // it is no longer good
+  ada.game_ticket = std::make_shared<const OrvaServiceGameTicket>(ticket);
+  EXPECT_TRUE(GetRecommendedBucket(ada));
+
+  const auto current = ServiceInvoke::GetGameTicket();
+  ticket.credential_user_id = ticket.user_id = kAda + 1;
+  ServiceInvoke::SetGameTicket(ticket);
+  ada.game_ticket = current;
+  EXPECT_TRUE(GetRecommendedBucket(ada));
+  ServiceInvoke::SetGameTicket(*current);
 }
 
 class WorkRecordsTest : public platform::FolderTest {

@@ -5,6 +5,7 @@
 #include "platform/process_testing.h"
 #include "tasks/task_testing.h"
 #include "work_records/signatures.h"
+#include "work_records/work_records.h"
 #include "work_records/works_testing.h"
 #include "works/space_work.h"
 #include "works/user_space.h"
@@ -18,13 +19,12 @@ class DownloadRunTest : public testing::Test {
 
   DownloadRunTest() { AdaCalls(); }
 
-  Work Open(OrvaSpaceWorkID work) const {
+  Work Open(OrvaSpaceWorkID work, EnumOrvaSpaceWorkType type = kOrvaSpaceWorkTypeScreenShot) const {
     auto& service = UserSpaceBaseHelperImpl::Instance();
     const UserSpaceRequiredDatas ada{
         .orva_id = kAda, .game_id = kExample, .userdata_path = folder_ / "works"};
-    return {static_cast<SpaceWork*>(
-                work != 0 ? service.OpenSpaceWork(ada, work, kOrvaSpaceWorkTypeScreenShot)
-                          : service.CreateSpaceWork(ada, kOrvaSpaceWorkTypeScreenShot)),
+    return {static_cast<SpaceWork*>(work != 0 ? service.OpenSpaceWork(ada, work, type)
+                                              : service.CreateSpaceWork(ada, type)),
             [](SpaceWork* opened) { opened->Release(); }};
   }
   static bool Sync(SpaceWork& work) {
@@ -63,6 +63,22 @@ TEST_F(DownloadRunTest, KnowsAnInstalledVersionWhateverNumberItsDescriptionHas) 
   SandboxHost::Instance().SetFaults("[]");
 }
 
+TEST_F(DownloadRunTest, BeginsForAWorkThatWasMadeOrListedLongAgo) {
+  const OrvaSpaceWorkID listed = NewWork("lake").sw_id();
+  std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr> records;
+  UpdateMetadataAll(AdaCalls(), {listed}, {}, &records);
+  RemoveMetadataCache(kAda, listed);
+  const Work made = Open(0);
+  made->SetVersion("1");
+  ASSERT_TRUE(Sync(*made));
+  for (OrvaSpaceWorkID work : {listed, made->GetSpaceWorkID()}) {
+    IOrvaSpaceWork* opened =
+        UserSpaceBaseHelper::Instance().OpenSpaceWork({.orva_id = kAda, .game_id = kExample}, work);
+    EXPECT_EQ(opened->StartSync(""), kSuccess) << "only mods are left to the client";
+    opened->Release();
+  }
+}
+
 TEST_F(DownloadRunTest, FetchesFilesWhosePathsWereOddlyWritten) {
   OrvaSDKGlobal::Instance().SetOrvaSDKType(kPlatformSide);  // which downloads by itself
   ASSERT_TRUE(platform::ReplaceFile(folder_ / "a", "abc"));
@@ -75,6 +91,30 @@ TEST_F(DownloadRunTest, FetchesFilesWhosePathsWereOddlyWritten) {
   const Work fetched = Open(made->GetSpaceWorkID());
   EXPECT_TRUE(Sync(*fetched));
   EXPECT_EQ(Common::ReadFileToString(fetched->GetPaths().formal.content_dir + "a"), "abc");
+}
+
+using UploadRunTest = DownloadRunTest;
+
+TEST_F(UploadRunTest, MayTakeLongerThanItsSignaturesLast) {
+  ASSERT_TRUE(Common::CreateDirectoryRecursively(folder_ / "saves"));
+  ASSERT_TRUE(platform::ReplaceFile(folder_ / "saves/a", "abc"));
+  // The description is stored, but cannot be read back at once.
+  SandboxHost::Instance().SetFaults(R"([{"do": "status", "status": 403, "path": "description_2",
+                                         "after": 1, "times": 1}])");
+  const Work save = Open(0, kOrvaSpaceWorkTypeGameSave);
+  for (const char* version : {"1", "2"}) {
+    save->SetVersion(version);
+    save->SetContentFromFolder(folder_ / "saves");
+    EXPECT_TRUE(Sync(*save)) << version;
+  }
+  SandboxHost::Instance().SetFaults("[]");
+}
+
+TEST_F(UploadRunTest, TakesBackTheRecordHoweverMuchItHolds) {
+  const Work work = Open(0);
+  work->SetVersion("1");
+  work->SetMetadata("level", std::string(1 << 20, 'x'));
+  EXPECT_TRUE(Sync(*work));
 }
 
 }  // namespace

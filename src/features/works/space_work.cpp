@@ -4,8 +4,8 @@
 
 #include "base/common.h"
 #include "base/log.h"
-#include "core/common_info.h"
 #include "platform/clock.h"
+#include "work_records/record_files.h"
 
 namespace pelmo {
 namespace {
@@ -49,14 +49,18 @@ void SpaceWork::Close() { EndSync(); }
   return record_.With([](const SpaceWorkRecord& record) { return record.item; });
 }
 
-WorkPaths SpaceWork::GetPaths() const {
+std::string SpaceWork::GetUserDataPath() const {
   // Settled once the platform has named it: the next player has another one.
-  const std::string user_data_path = user_data_path_.With([](std::string& path) {
-    if (path.empty()) path = CommonInfo::Instance().GetWStringValue(FolderKey::kUserDataFolder);
+  const std::string user_data_path = user_data_path_.With([this](std::string& path) {
+    if (path.empty()) path = GetGameFolder(game_id_);
     return path;
   });
-  WorkPaths paths = GenerateLocalPath(user_data_path.empty() ? ProgramFolder() : user_data_path,
-                                      space_work_id_.Get(), fixed_content_dir_.Get());
+  return user_data_path.empty() ? ProgramFolder() : user_data_path;
+}
+
+WorkPaths SpaceWork::GetPaths() const {
+  WorkPaths paths =
+      GenerateLocalPath(GetUserDataPath(), space_work_id_.Get(), fixed_content_dir_.Get());
   GeneratePreviewLocalPath(GetItem().preview_url(), &paths);
   return paths;
 }

@@ -158,7 +158,7 @@ class SpaceWork final : public IOrvaSpaceWork, public std::enable_shared_from_th
   /// was chosen for its content.
   WorkPaths GetPaths() const;
   /// Below it lie all works of the player.
-  std::string GetWorksFolder() const { return user_data_path_.Get() + "/user_space"; }
+  std::string GetWorksFolder() const { return GetUserDataPath() + "/user_space"; }
 
   /// Takes in a record of the servers.
   void LoadItem(const ::orva::SpaceWorkItem& item);
@@ -180,6 +180,7 @@ class SpaceWork final : public IOrvaSpaceWork, public std::enable_shared_from_th
     bool last_succeeded = false;
   };
 
+  std::string GetUserDataPath() const;
   /// Whether the caches hold all that the options ask for. What they hold is taken in, and no
   /// longer asked for.
   bool CheckMetaCache(UpdateMetaInternalOptions* options);

@@ -1,9 +1,10 @@
 // How synchronisations of a work begin, and what is seen of them.
 #include <algorithm>
 #include <array>
-#include <atomic>
+#include <deque>
 #include <utility>
 
+#include "base/guarded.h"
 #include "base/log.h"
 #include "core/sdk_global.h"
 #include "core/unnamed_results.h"
@@ -17,13 +18,30 @@
 namespace pelmo {
 namespace {
 
-/// Uploads keep a worker to their end, and others need some too: so they take turns, on two queues
-/// and one for saves.
+/// Uploads keep a worker to their end, and others need some too: so two run at a time, and one of
+/// saves.
 void PostUpload(bool is_save, Task task) {
-  static std::atomic<uint32_t> next = 0;
   static const std::array<uint32_t, 3> queues = {
       PostQueuedAsyncTask(0, [] {}), PostQueuedAsyncTask(0, [] {}), PostQueuedAsyncTask(0, [] {})};
-  PostQueuedAsyncTask(queues[is_save ? 2 : next++ % 2], std::move(task));
+  static auto& waiting = *new Guarded<std::deque<Task>>;
+  if (is_save) {
+    PostQueuedAsyncTask(queues[2], std::move(task));
+    return;
+  }
+  waiting.With([&](std::deque<Task>& tasks) { tasks.push_back(std::move(task)); });
+  for (uint32_t queue : {queues[0], queues[1]}) {  // whichever comes first takes it
+    PostQueuedAsyncTask(queue, [] {
+      Task next = waiting.With([](std::deque<Task>& tasks) {
+        Task first;
+        if (!tasks.empty()) {
+          first = std::move(tasks.front());
+          tasks.pop_front();
+        }
+        return first;
+      });
+      if (next) next();
+    });
+  }
 }
 
 OrvaResult Refuse(OrvaResult result, const char* reason) {
@@ -95,6 +113,8 @@ OrvaResult SpaceWork::StartDownload(WorkCaller caller, const OrvaBaseString& use
   if (!GetItem().has_sw_id()) {  // a list of works may have told what it is
     if (const SpaceWorkMetaPtr meta = GetMetadataCache({.with_detail = false}, orva_id_, id)) {
       LoadItem(meta->item);
+    } else {
+      type_ = GetWorkType(id).value_or(type_);
     }
   }
   if (type_ == kOrvaSpaceWorkTypeMod) return SyncForDownload(caller, id);

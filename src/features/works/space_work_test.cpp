@@ -6,6 +6,7 @@
 #include "platform/process_testing.h"
 #include "work_content/content_scan.h"
 #include "work_content/results.h"
+#include "work_records/record_files.h"
 #include "works/sync_run.h"
 
 namespace pelmo {
@@ -113,6 +114,23 @@ TEST_F(Attributes, RefuseWhatNoUploadCouldSend) {
   work_->LoadItem(item_);
   EXPECT_EQ(work_->SetShareLevel(kOrvaSpaceWorkShareLevelPrivate), kErrorInvalidParam);
   EXPECT_EQ(work_->SetShareLevel(kOrvaSpaceWorkShareLevelPublic), kSuccess);
+}
+
+TEST(SpaceWork, LiesWhereThePlatformKeepsTheWorksOfItsGame) {
+  const auto folder = [](OrvaGameID game) {
+    const std::shared_ptr<SpaceWork> work(
+        SpaceWork::Make({.orva_id = 7, .game_id = game, .space_work_id = 42}),
+        [](SpaceWork* made) { made->Release(); });
+    const std::string path = work->GetPaths().folder;
+    EXPECT_EQ(platform::SystemPath(work->GetWorksFolder() + "/42/"), platform::SystemPath(path));
+    return path;
+  };
+  SetGameFolder(8, "/ada/eight");
+  EXPECT_EQ(folder(8), "/ada/eight/user_space/42/");
+  std::string program;
+  Common::GetProcessDirectory(&program);
+  EXPECT_EQ(folder(9), GenerateLocalPath(program, 42, "").folder) << "nobody has named one";
+  SetGameFolder(8, "");
 }
 
 struct CancelledRun final : SyncRun {

@@ -170,13 +170,21 @@ OrvaResult UploadRun::CheckCurrentVersion() {
                    "[SpaceWork][UploadContents]somebody else has uploaded meanwhile");
 }
 
-bool UploadRun::IsDescriptionOurs() const {
-  HttpClientResponse response;
+bool UploadRun::IsDescriptionOurs() {
   const std::string url = GetDescDownloadUrl(context_.shown.url, context_.next_version);
-  OrvaHttpClient::Instance().PerformHttpRequest(
-      {.type = HttpClientRequest::kGet, .url = url + "?sign=" + context_.shown.sign}, &response);
-  // Where nobody can tell, only a save is worth another upload.
-  if (!response.IsSuccess()) return work_->type() != kOrvaSpaceWorkTypeGameSave;
+  HttpClientResponse response;
+  const auto read = [&] {
+    OrvaHttpClient::Instance().PerformHttpRequest(
+        {.type = HttpClientRequest::kGet, .url = url + "?sign=" + context_.shown.sign}, &response);
+    return response.IsSuccess();
+  };
+  if (!read()) {  // a long upload outlives the signature that it has begun with
+    const auto renewed =
+        GetTicket(caller_, work_->GetSpaceWorkID(), context_.recommended_bucket, SignType::kRead);
+    if (renewed) context_.shown.sign = renewed->sign;
+    // Where nobody can tell, only a save is worth another upload.
+    if (!renewed || !read()) return work_->type() != kOrvaSpaceWorkTypeGameSave;
+  }
   return response.body == DescToText(upload_desc_);
 }
 

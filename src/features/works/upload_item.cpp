@@ -89,9 +89,12 @@ bool UploadRun::SendEdit(const char* name) {
   Response response;
   const std::string method = std::string("UserSpaceServer.") + name;
   const std::string title = std::string("[SpaceWork][UploadThreadProc]") + name;
-  const InvokeResult call = caller_.Invoke(
-      {.name = title, .method = method, .request = " request:\n{}", .response = " response:\n{}"},
-      &request, &response);
+  const InvokeResult call = caller_.Invoke({.name = title,
+                                            .method = method,
+                                            .request = " request:\n{}",
+                                            .response = " response:\n{}",
+                                            .largest_reply = kLargestRecords},
+                                           &request, &response);
   if (!call.ok) {
     ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]EditSpaceWorkResponse invoke failed with {}",
              call.ResultCode());

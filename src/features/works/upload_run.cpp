@@ -89,7 +89,8 @@ bool UploadRun::Create() {
                                             .method = "UserSpaceServer.CreateSpaceWork",
                                             .request = " pb request:{}",
                                             .response = " pb response:{}",
-                                            .failure = " invoke failed with {}"},
+                                            .failure = " invoke failed with {}",
+                                            .largest_reply = kLargestRecords},
                                            &request, &response);
   qos_.With([&](SpaceWorkDownloadQos& qos) {
     qos.server_retcode = static_cast<uint32_t>(response.retcode());
@@ -106,6 +107,7 @@ bool UploadRun::Create() {
   item_.set_bucket_name(context_.recommended_bucket);
   item_.set_type(static_cast<::orva::SpaceWorkType>(type));
   item_.set_game_id(work_->game());
+  NoteWorkType(item_.sw_id(), type);
   work_->SetSpaceWorkId(item_.sw_id());
   claim_ = WorkClaim::Take(item_.sw_id(), work_->GetPaths().folder);
   return Proceeds();
@@ -143,7 +145,9 @@ bool UploadRun::CheckPermission() {
   const int32_t level = edits_.Has(ChangeMark::kShareLevel)
                             ? static_cast<int32_t>(edits_.share_level)
                             : static_cast<int32_t>(item_.share_level());
-  if (work_->type() == kOrvaSpaceWorkTypeGameInternal && level != kOrvaSpaceWorkShareLevelPublic) {
+  // The record knows it also when the game has only just opened the work.
+  if (item_.type() == ::orva::SPACE_WORK_TYPE_GAME_INTERNAL &&
+      level != kOrvaSpaceWorkShareLevelPublic) {
     ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]GameInternal type only allow public");
     return Fail(kErrorUserSpaceGameInternalNotPublic);
   }

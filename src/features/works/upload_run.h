@@ -70,7 +70,7 @@ class UploadRun final : public SyncRun, public NimListener {
   std::string DescriptionUrl() const {
     return GetDescDownloadUrl(context_.upload.url, context_.next_version);
   }
-  bool IsDescriptionOurs() const;
+  bool IsDescriptionOurs();
 
   // The record (upload_item.cpp).
   struct Method {
