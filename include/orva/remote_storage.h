@@ -102,7 +102,8 @@ class IOrvaStorage : public IOrvaComponent {
   /// Ends what runs, for games whose saves are not kept as a work. No event follows for it.
   virtual void SetRequestStopped(bool stopped) = 0;
   virtual bool GetQuota(std::uint32_t* total_quota_bytes, std::uint32_t* available_quota_bytes) = 0;
-  /// Ends a transfer. No event follows for it. A check that was uploading fails.
+  /// Ends a transfer. No event follows for it, and whatever is to come next may be asked for at
+  /// once. A check that was uploading fails.
   virtual void CancelSync() = 0;
 
   /// True is answered by a `StorageListRecentVersionResult`.

@@ -230,7 +230,8 @@ LocalSaves::FileStates LocalSaves::GetFileStates() const {
   return states;
 }
 
-void LocalSaves::SetFilesToNormal(const FileStates& before, int64_t upload_time) {
+void LocalSaves::SetFilesToNormal(const FileStates& before, int64_t upload_time,
+                                  bool knows_removals) {
   ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::SetFilesToNormal] Call");
   if (is_fixed_ || !HasDescription(*Current())) return;
   FileStates now;
@@ -245,7 +246,7 @@ void LocalSaves::SetFilesToNormal(const FileStates& before, int64_t upload_time)
       return size != old->second.first || (time != old->second.second && time != upload_time);
     };
     std::erase_if(files, [&](const auto& entry) {
-      return entry.second.is_removed() && !has_changed(entry.first);
+      return knows_removals && entry.second.is_removed() && !has_changed(entry.first);
     });
     for (auto& [name, file] : files) {
       if (file.NoUpload == "1" || file.Modify != "1" || has_changed(name)) continue;
@@ -268,16 +269,23 @@ void LocalSaves::KeepUnsharedSaves(const std::string& copy, bool right_after_dow
   if (!known) return;
   Current()->Change([&](Descriptions& files) {
     for (const auto& [name, file] : *known) {
-      if (file.NoUpload != "1" || file.is_removed()) continue;
       const auto now = files.find(name);
       const bool is_known = now != files.end();
-      const bool is_clouds = is_known && now->second.NoUpload != "1";
-      const bool was_removed = is_known && now->second.is_removed() && !right_after_download;
-      if (is_clouds || was_removed) continue;
+      if (file.IsStreamFile) {  // those that are closed, but have no name in the cloud yet
+        if (!file.FileBlocks.empty() && (right_after_download || !is_known)) files[name] = file;
+        continue;
+      }
+      const bool is_listed = is_known && !now->second.is_removed();
+      const bool is_shared = (is_listed ? now->second : file).NoUpload != "1";
+      if (is_shared || file.is_removed()) continue;
       const std::string path = Current()->GetFileFullPath(name);
-      if (Common::FileExists(path) ||
+      const bool is_there = Common::FileExists(path);
+      const bool is_games = is_known && is_listed == is_there;
+      if (is_games && !right_after_download) continue;
+      if (is_there ||
           (Common::CreateParentFolder(path) && Common::CopyFile(old.GetFileFullPath(name), path))) {
         files[name] = file;
+        files[name].NoUpload = "1";
       }
     }
   });

@@ -60,10 +60,13 @@ class LocalSaves {
   using FileStates = std::map<std::string, std::pair<uint64_t, int64_t>>;  // sizes and times
   FileStates GetFileStates() const;
   /// After a transfer: nothing waits any more but what a game has written or removed since
-  /// `before`. Files that went up as they are have the time of that upload now.
-  void SetFilesToNormal(const FileStates& before, int64_t upload_time);
-  /// A download leaves a copy of all that was there before. Saves that stay on this machine are no
-  /// part of any version, and still belong to the game. Later on it may have removed them.
+  /// `before`. Files that went up as they are have the time of that upload now. `knows_removals`:
+  /// the cloud has the description as it is.
+  void SetFilesToNormal(const FileStates& before, int64_t upload_time, bool knows_removals);
+  /// Saves that stay on this machine are no part of any version, and still belong to the game, as
+  /// do stream files that wait for their names. They are taken from the copy that a download leaves
+  /// of all that was there before, or from where the game wrote before it knew the work. Later on
+  /// it may have changed or removed them itself.
   void KeepUnsharedSaves(const std::string& copy, bool right_after_download);
   /// After that: what stays on other machines is described, too, but does not come.
   void ForgetSavesOfOthers();

@@ -91,7 +91,7 @@ bool OrvaRemoteStorageImpl::Initial(const RemoteStorageGameInfo& info) {
            "user_fixed:{}fixed_file_path:{}",
            kName, info.file_path.text(), info.total_quota, info.game_id, info.user_id,
            info.session_id, info.use_fixed_path, info.fixed_file_path.text());
-  if (is_running_.exchange(true)) return false;
+  if (!TakeTurn(false)) return false;
   std::lock_guard lock(setup_lock_);
   auto saves = std::make_unique<LocalSaves>(info);
   is_init_ok_ = info.game_id != 0 && info.user_id != 0 && !info.file_path.empty() &&
@@ -109,19 +109,34 @@ bool OrvaRemoteStorageImpl::Initial(const RemoteStorageGameInfo& info) {
     ReportQuality(26, info.use_fixed_path, 0);
   }
   ORVA_LOG(kTrace, "{}{}", kName, is_init_ok_ ? "Success" : "Failed");
-  is_running_ = false;
+  turn_.Set(Turn::kNobodys);
   return is_init_ok_;
 }
 
+bool OrvaRemoteStorageImpl::TakeTurn(bool may_follow) {
+  return turn_.With([=](Turn& turn) {
+    const bool follows = may_follow && turn == Turn::kCanceled;
+    if (turn != Turn::kNobodys && !follows) return false;
+    turn = follows ? Turn::kFollowed : Turn::kTaken;
+    return true;
+  });
+}
+
+void OrvaRemoteStorageImpl::EndTurn() {
+  turn_.With([](Turn& turn) { turn = turn == Turn::kFollowed ? Turn::kTaken : Turn::kNobodys; });
+}
+
 bool OrvaRemoteStorageImpl::BeginRun(Event* failure, std::function<Event()> work) {
-  if (!is_init_ok_ || IsStopping() || is_running_.exchange(true)) return false;
-  is_canceled_ = request_stopped_ = false;
-  player_ = PlayersBefore().Get();
-  PostAsyncTask(
-      [self = shared_from_this(), event = std::move(*failure), work = std::move(work)]() mutable {
+  if (!is_init_ok_ || IsStopping() || !TakeTurn(true)) return false;
+  request_stopped_ = false;
+  queue_ =
+      PostQueuedAsyncTask(queue_, [self = shared_from_this(), player = PlayersBefore().Get(),
+                                   event = std::move(*failure), work = std::move(work)]() mutable {
+        self->is_canceled_ = false;
+        self->player_ = player;
         CatchAll("[OrvaRemoteStorageImpl]", [&] { event = work(); });
         self->direction_ = Direction::kNone;
-        self->is_running_ = false;
+        self->EndTurn();
         if (event) CallbackMgr::Instance().FireEvent(std::move(event));
       });
   return true;
@@ -208,15 +223,18 @@ void OrvaRemoteStorageImpl::CancelSync() {
     return;
   }
   // Before the work is told: it answers at once.
-  is_canceled_ = true;
+  const bool was_canceled = is_canceled_.exchange(true);
   if (space_work_->CancelSync() != kSuccess) {
-    is_canceled_ = false;  // too late
+    is_canceled_ = was_canceled;  // too late, or once more
     return;
   }
   if (direction == Direction::kNone) {  // the first upload, whose check still tells how it ended
     ReportQuality(25, 1, 3);
     return;
   }
+  turn_.With([](Turn& turn) {
+    if (turn == Turn::kTaken) turn = Turn::kCanceled;
+  });
   const bool is_download = direction == Direction::kDownload;
   last_result_ = is_download ? kSDKErrorDownloadCanceled : kSDKErrorUploadCanceled;
   ReportQuality(25, is_download ? 1 : 2, is_download ? 1 : 0);

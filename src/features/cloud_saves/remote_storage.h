@@ -67,6 +67,10 @@ class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemo
 
   using Event = std::unique_ptr<EventBase>;
 
+  /// False while something runs. Nobody is told when a cancelled run has ended: so the next one may
+  /// come at once, and waits for that end on a worker.
+  bool TakeTurn(bool may_follow);
+  void EndTurn();
   /// Runs `work` on a worker, and fires what it answers: the next run may begin with that. Without
   /// any answer it was cancelled. `failure` is for a run that breaks off; it stays with the caller,
   /// and the answer is false, while something else runs.
@@ -150,7 +154,9 @@ class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemo
   std::unique_ptr<StorageServiceRoute> service_;  // in place of `space_work_`; null for most games
   std::atomic<bool> is_init_ok_ = false;
 
-  std::atomic<bool> is_running_ = false;
+  enum class Turn { kNobodys, kTaken, kCanceled, kFollowed };
+  Guarded<Turn> turn_;
+  std::atomic<uint32_t> queue_ = 0;  // of the runs
   std::atomic<bool> auto_sync_ = false;
   std::atomic<bool> is_canceled_ = false;
   std::atomic<bool> request_stopped_ = false;

@@ -74,13 +74,6 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::DownFileEvent(uint32_t code)
 OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::UploadFileEvent(uint32_t code) {
   auto event = NewStorageEvent<StorageUploadResult>();
   event->code = code;
-  if (code == 0 && space_work_ && space_work_->GetSpaceWorkID() != 0) {
-    const OrvaResult result = space_work_->BuckupContent();
-    ORVA_LOG(kTrace,
-             "[OrvaRemoteStorageImpl::FireUploadFileEvent]BackupLocalContentFiles, game_id:{}, "
-             "result:{}",
-             game_info_.game_id, static_cast<uint32_t>(result));
-  }
   last_result_ = code;
   Report({9, code, sync_start_tick_});
   ORVA_LOG(kTrace,

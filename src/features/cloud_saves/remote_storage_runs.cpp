@@ -10,6 +10,7 @@
 #include "storage/storage_helper.h"
 #include "tasks/task.h"
 #include "work_content/installed_content.h"
+#include "work_content/local_content.h"
 #include "work_records/work_records.h"
 #include "works/user_space.h"
 #include "works/work_list.h"
@@ -22,6 +23,15 @@ constexpr const char* kWorkName = "orva_remote_storage_user_mod";
 std::string LocalFolderOf(SpaceWork& work) {
   OrvaBaseString folder;
   return work.GetWorkLocalFolder(&folder) == kSuccess ? folder.text() : "";
+}
+
+/// Else the game has made or removed saves since.
+bool HasUploadedDescription(const SpaceWorkLocalPaths& formal) {
+  ContentDescription uploaded;
+  ParseDescriptionJsonFile(formal.desc_file, &uploaded);
+  std::erase_if(uploaded.files,
+                [](const auto& file) { return file.first != "files_description.json"; });
+  return CheckLocalContent(uploaded.files, formal.content_dir);
 }
 
 std::string BackupOf(SpaceWork& work) { return GetContentBackupPath(work.GetPaths().formal); }
@@ -356,10 +366,11 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::Download() {
   }
   ReportQuality(16, static_cast<uint32_t>(transferred->result), 0);
   if (transferred->result == kSuccess) {
-    saves_->SetStorageFilesAside();
     saves_->KeepUnsharedSaves(BackupOf(*space_work_), true);
+    saves_->KeepUnsharedSaves(saves_->storage_root() + '\\', true);
+    saves_->SetStorageFilesAside();
     saves_->ForgetSavesOfOthers();
-    saves_->SetFilesToNormal(saves_->GetFileStates(), 0);
+    saves_->SetFilesToNormal(saves_->GetFileStates(), 0, true);
     return DownFileEvent(0);
   }
   ReportQuality(18, 21, transferred->restore_status);
@@ -428,12 +439,19 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::Upload() {
 
 void OrvaRemoteStorageImpl::TakeOverUploaded(const LocalSaves::FileStates& before) {
   // It has started meanwhile. Its saves move after it, before the next transfer.
-  if (IsGameElsewhere()) return saves_->SetFilesToNormal(before, 0);
+  if (IsGameElsewhere()) return saves_->SetFilesToNormal(before, 0, false);
   const bool was_new = saves_->ContentRoot() == saves_->storage_root() + '\\';
   UseWork();
   if (was_new) saves_->CutFilesFromStorageToSpaceWork();
+  // While it is still known what the game has removed: else that would come back from an older one.
+  const OrvaResult result = space_work_->BuckupContent();
+  ORVA_LOG(kTrace,
+           "[OrvaRemoteStorageImpl::FireUploadFileEvent]BackupLocalContentFiles, game_id:{}, "
+           "result:{}",
+           game_info_.game_id, static_cast<uint32_t>(result));
   const auto description = platform::GetFileInfo(space_work_->GetPaths().formal.desc_file);
-  saves_->SetFilesToNormal(before, description ? description->write_time : 0);
+  saves_->SetFilesToNormal(before, description ? description->write_time : 0,
+                           HasUploadedDescription(space_work_->GetPaths().formal));
 }
 
 // ---- Older versions ----------------------------------------------------------------------------

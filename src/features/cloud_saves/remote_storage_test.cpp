@@ -54,27 +54,56 @@ TEST_F(CloudSaves, FollowThePlayer) {
   EXPECT_EQ(home_.Load("slot1.sav"), "level 2");
   EXPECT_EQ(home_.Load("folder\\slot2.sav"), "level 9");
   EXPECT_EQ(home_.Start(), 0u);
+
+  home_.Remove("folder\\slot2.sav");
+  EXPECT_EQ(home_.Exit(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(home_.Upload(), 0u);
+  EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);
+  EXPECT_EQ(away_.Download(), 0u);
+  EXPECT_FALSE(away_.Knows("folder\\slot2.sav"));
+  EXPECT_EQ(away_.Load("folder\\slot2.sav"), "") << "it would take the player's room for ever";
 }
 
 TEST_F(CloudSaves, AreUnknownWhereTheyDoNotGo) {
   home_.Save("slot1.sav", "level 1");
   home_.Save("settings", "of this machine");
-  StorageFolder(home_.root() + "/cloud_storage/").Change([](Descriptions& files) {
-    files["settings"].NoUpload = "1";
-  });
+  home_.Folder().Change([](Descriptions& files) { files["settings"].NoUpload = "1"; });
   EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
   EXPECT_EQ(home_.Upload(), 0u);
+  away_.Save("keys", "of that machine");  // before it has asked for any saves
+  away_.Folder().Change([](Descriptions& files) { files["keys"].NoUpload = "1"; });
   EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);
   EXPECT_EQ(away_.Download(), 0u);
   EXPECT_TRUE(away_.Knows("slot1.sav"));
   EXPECT_FALSE(away_.Knows("settings"));
+  EXPECT_TRUE(away_.Knows("keys"));
+  EXPECT_EQ(away_.Load("keys"), "of that machine");
 
   away_.Save("slot1.sav", "level 2");
   EXPECT_EQ(away_.Upload(), 0u);
   EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedDownload);
+  home_.Folder().Change([](Descriptions& files) {  // a stream file that was closed a moment ago
+    files["replay"] = {.Filename = "replay", .IsStreamFile = true, .FileBlocks = {{.EndPos = 5}}};
+  });
   EXPECT_EQ(home_.Download(), 0u);
   EXPECT_TRUE(home_.Knows("settings"));
   EXPECT_EQ(home_.Load("settings"), "of this machine");
+  EXPECT_TRUE(home_.Knows("replay")) << "it would never get its name";
+
+  home_.Save("slot1.sav", "level 3");
+  EXPECT_EQ(home_.Upload(), 0u);
+  home_.Folder().Change([](Descriptions& files) { files["settings"].Timestamp = "2000"; });
+  EXPECT_EQ(home_.Start(), 0u);
+  EXPECT_EQ(home_.Folder().Find("settings")->Timestamp, "2000") << "the game has written it since";
+
+  home_.Remove("settings");
+  home_.Save("slot1.sav", "level 4");
+  SandboxHost::Instance().SetFaults(R"([{"do": "lose", "path": "EditSpaceWork"}])");
+  EXPECT_EQ(home_.Upload(), kSDKErrorUploadFailed) << "nobody says that it is there";
+  SandboxHost::Instance().SetFaults("[]");
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncConflict);
+  EXPECT_EQ(home_.Download(), 0u);
+  EXPECT_EQ(home_.Load("settings"), "") << "the game has removed it";
 }
 
 TEST_F(CloudSaves, AskWhenBothSidesHaveChanged) {
@@ -149,6 +178,75 @@ TEST_F(CloudSaves, CanBeCancelledAlsoOnTheirFirstWay) {
   }));
   EXPECT_EQ(told_.NextCode(), kSDKErrorSyncError);
   SandboxHost::Instance().SetFaults("[]");
+}
+
+TEST_F(CloudSaves, AreUnknownElsewhereWhenTheyCameAndWentWhileAnUploadRan) {
+  home_.Save("slot1.sav", "level 1");
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(home_.Upload(), 0u);
+  home_.Save("slot1.sav", "level 2");
+  const SandboxHost& servers = SandboxHost::Instance();
+  servers.SetFaults(R"([{"do": "delay", "seconds": 2, "times": 1, "path": "BatchGetTicket"},
+                        {"do": "delay", "seconds": 2, "times": 1, "path": "EditSpaceWork"}])");
+  const size_t old_requests = servers.Ask("/sandbox/requests").size();
+  const auto is_asked = [&](const char* method) {
+    return PumpUntil([&] {
+      return servers.Ask("/sandbox/requests").find(method, old_requests) != std::string::npos;
+    });
+  };
+  home_.saves().SynSvrFromClient();
+  EXPECT_TRUE(is_asked("BatchGetTicket"));
+  home_.Save("temp.sav", "soon gone");
+  EXPECT_TRUE(is_asked("EditSpaceWork"));
+  home_.Remove("temp.sav");
+  EXPECT_EQ(told_.NextCode(), 0u);
+  EXPECT_EQ(home_.Exit(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(home_.Upload(), 0u);
+  EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);
+  EXPECT_EQ(away_.Download(), 0u);
+  EXPECT_FALSE(away_.Knows("temp.sav"));
+}
+
+TEST_F(CloudSaves, GoOnAtOnceAfterACancel) {
+  home_.Save("slot1.sav", "level 1");
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
+  const SandboxHost& servers = SandboxHost::Instance();
+  servers.SetFaults(R"([{"do": "delay", "seconds": 60, "op": "upload"}])");
+  home_.saves().SynSvrFromClient();
+  EXPECT_TRUE(PumpUntil(
+      [&] { return servers.Ask("/sandbox/requests").find("content_") != std::string::npos; }));
+  home_.saves().CancelSync();
+  home_.saves().BeginSynchronize(true, false);
+  EXPECT_TRUE(PumpUntil([this] {
+    home_.saves().CancelSync();  // by an impatient player
+    CallbackMgr::Instance().PeekEvents();
+    return !told_.codes_.empty();
+  }));
+  EXPECT_EQ(told_.NextCode(), kSDKErrorSyncNeedUpload);
+  servers.SetFaults("[]");
+}
+
+TEST_F(CloudSaves, StayRemovedInTheGamesOwnFolder) {
+  const std::string own[] = {NewFolder("own") + "/saves", NewFolder("own_away") + "/saves"};
+  Machine home(NewFolder("fixed"), &told_, own[0]), away(NewFolder("fixed_away"), &told_, own[1]);
+  for (const char* slot : {"/slot1", "/slot2"}) {
+    ASSERT_TRUE(Common::CreateParentFolder(own[0] + slot));
+    ASSERT_TRUE(platform::ReplaceFile(own[0] + slot, "level 1"));
+  }
+  EXPECT_EQ(home.Start(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(home.Upload(), 0u);
+  EXPECT_EQ(away.Start(), kSDKErrorSyncNeedDownload);
+  EXPECT_EQ(away.Download(), 0u);
+
+  ASSERT_TRUE(platform::DeleteFile(own[0] + "/slot2"));
+  EXPECT_EQ(home.Upload(), 0u);
+  ASSERT_TRUE(platform::ReplaceFile(own[1] + "/slot3", "only here"));
+  EXPECT_EQ(away.Start(), kSDKErrorSyncConflict);
+  EXPECT_EQ(away.Download(), 0u);
+  EXPECT_FALSE(Common::FileExists(own[1] + "/slot2"));
+  EXPECT_EQ(Common::ReadFileToString(own[1] + "/slot3"), "only here");
+  ASSERT_TRUE(platform::DeleteFile(own[1] + "/slot3"));
+  EXPECT_EQ(away.Start(), 0u);
 }
 
 TEST_F(CloudSaves, OfAnotherPlayerInTheGamesOwnFolderGiveWay) {
@@ -318,7 +416,8 @@ TEST(LocalSavesTest, StayMarkedWhenTheyAreWrittenWhileAnUploadEnds) {
   LocalSaves saves(info);
   std::mt19937 random(7);
   for (int round = 0; round < 50; ++round) {
-    std::thread upload([&, before = saves.GetFileStates()] { saves.SetFilesToNormal(before, 0); });
+    std::thread upload(
+        [&, before = saves.GetFileStates()] { saves.SetFilesToNormal(before, 0, true); });
     std::this_thread::sleep_for(std::chrono::microseconds(random() % 2000));
     log->Write("on", 2, nullptr);  // and who is killed now never closes it
     IOrvaFile* const slot = helper.CreateFile("slot", nullptr);

@@ -101,7 +101,9 @@ class Machine {
   OrvaRemoteStorageImpl& saves() { return *saves_; }
   const std::string& root() const { return root_; }
 
-  /// The game writes, where its saves lie now.
+  /// Where the saves lie now.
+  StorageFolder Folder() const { return StorageFolder(ContentRoot()); }
+  // As the game does it there.
   void Save(const std::string& name, const std::string& text) {
     StorageFolder folder(ContentRoot());
     ASSERT_TRUE(Common::CreateParentFolder(folder.GetFileFullPath(name)));
@@ -111,13 +113,16 @@ class Machine {
       files[name].Modify = "1";
     }));
   }
+  void Remove(const std::string& name) {
+    StorageFolder folder(ContentRoot());
+    ASSERT_TRUE(platform::DeleteFile(folder.GetFileFullPath(name)));
+    ASSERT_TRUE(folder.Change([&](Descriptions& files) { files[name].Remove = "1"; }));
+  }
   std::string Load(const std::string& name) const {
-    return Common::ReadFileToString(StorageFolder(ContentRoot()).GetFileFullPath(name));
+    return Common::ReadFileToString(Folder().GetFileFullPath(name));
   }
   /// Whether the game finds such a save in its list.
-  bool Knows(const std::string& name) const {
-    return StorageFolder(ContentRoot()).Find(name).has_value();
-  }
+  bool Knows(const std::string& name) const { return Folder().Find(name).has_value(); }
 
  private:
   std::string ContentRoot() const {

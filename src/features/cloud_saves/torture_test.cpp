@@ -4,11 +4,12 @@
 //
 // Each game writes a line of its own into a save. After each round every line whose upload was
 // reported is in the cloud, in some version, and every other one is still on its machine, unless
-// its player gave it up.
+// its player gave it up. Saves that no other machine gets are there until their game removes them.
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -63,6 +64,7 @@ struct Evening {
   bool keeps_local;  // where there is a question
   bool goes_back;    // to some old version
   bool uploads;      // else he just goes away
+  bool tidies_up;    // removes the saves that no other machine gets
   int leaves_after;  // microseconds of the upload; 0: he waits
 };
 
@@ -95,12 +97,21 @@ class Game {
     }
     return Write(Saves().CreateFile(name, nullptr), text);
   }
-  /// A save that no other machine gets. It would be an ordinary one again if it were made anew.
+  /// A save that no other machine gets.
   bool SaveHere(const std::string& name, const std::string& text) const {
-    if (!own_folder_.empty()) return false;
-    if (Saves().IsFileExist(name)) return Write(Saves().OpenFile(name, nullptr), text);
-    return Save(name, text) && Saves().SetSyncFileOption(name, {.no_upload = true}) == kSuccess;
+    return own_folder_.empty() && Save(name, text) &&
+           Saves().SetSyncFileOption(name, {.no_upload = true}) == kSuccess;
   }
+  std::vector<std::string> FindSavesHere() const {
+    OrvaArray<OrvaBaseString> names;
+    if (own_folder_.empty()) Saves().ListFiles(&names);
+    std::vector<std::string> here(names.begin(), names.end());
+    std::erase_if(here, [this](const std::string& name) {
+      return !name.starts_with("here") || Load(name).empty();
+    });
+    return here;
+  }
+  bool Remove(const std::string& name) const { return Saves().RemoveFile(name) == kSuccess; }
 
  private:
   static StorageHvbHelper& Saves() { return StorageHvbHelper::Instance(); }
@@ -145,12 +156,17 @@ void Play(const Evening& evening, const Reports& reports) {
   if (evening.goes_back) GoBack(machine, told, reports);
 
   const Game game(evening);
-  const bool has_settings = !game.Load("settings").empty();
-  reports.Tell("settings", has_settings ? "+" : "-");
+  for (const std::string& name : game.FindSavesHere()) {
+    reports.Tell("finds", name);
+    if (!evening.tidies_up) continue;
+    reports.Tell("removes", name);
+    if (game.Remove(name)) reports.Tell("removed", name);
+  }
+  reports.Tell("found-all");
   const bool is_saved = game.Save("log.sav", Append(game.Load("log.sav"), evening.line));
   if (!is_saved) return reports.Tell("fails");
   reports.Tell("wrote", evening.line);
-  if (game.SaveHere("settings", evening.line)) reports.Tell("set");
+  if (game.SaveHere("here" + evening.line, "text")) reports.Tell("keeps", "here" + evening.line);
   if (!evening.uploads) return;
   machine.Exit();
   machine.saves().SynSvrFromClient();
@@ -165,7 +181,7 @@ class Torture : public testing::Test {
  protected:
   struct Place {
     std::set<std::string> waiting;  // lines that the cloud need not have yet
-    bool has_settings = false;
+    std::set<std::string> here;     // saves that no other machine gets
   };
 
   Torture() {
@@ -188,6 +204,7 @@ class Torture : public testing::Test {
             .keeps_local = Random(2) == 0,
             .goes_back = Random(10) == 0,
             .uploads = Random(4) != 0,
+            .tidies_up = Random(3) == 0,
             .leaves_after = Random(5) == 0 ? 1 + Random(100'000) : 0};
   }
 
@@ -233,10 +250,16 @@ class Torture : public testing::Test {
 
   void Note(const std::string& words, Place* place) {
     std::istringstream told(words);
+    std::set<std::string> found;
     for (std::string word, line; told >> word >> line;) {
-      const bool lost_settings = word == "settings" && line == "-" && place->has_settings;
-      ASSERT_FALSE(word == "fails" || lost_settings) << story_;
-      if (word == "set") place->has_settings = true;
+      ASSERT_NE(word, "fails") << story_;
+      if (word == "keeps") place->here.insert(line);
+      if (word == "keeps") kept_.insert(line);
+      if (word == "finds") found.insert(line);
+      if (word == "removes") place->here.erase(line);
+      if (word == "removed" && kept_.contains(line)) removed_.insert(line);
+      ASSERT_FALSE(word == "finds" && removed_.contains(line)) << line << " is back\n" << story_;
+      ASSERT_TRUE(word != "found-all" || std::ranges::includes(found, place->here)) << story_;
       if (word == "wrote") place->waiting.insert(line);
       if (word == "gives-up") place->waiting.clear();
       if (word == "uploaded") stored_.merge(std::exchange(place->waiting, {}));
@@ -283,7 +306,8 @@ class Torture : public testing::Test {
   std::mt19937 random_;
   std::map<std::string, Place> places_;  // by the players' folders
   std::set<std::string> stored_;
-  std::string story_;  // of the last rounds
+  std::set<std::string> kept_, removed_;  // saves that no other machine gets
+  std::string story_;                     // of the last rounds
 };
 
 TEST_F(Torture, LosesNothing) {

@@ -63,6 +63,7 @@ bool OrvaStorageFile::Pimpl::Create() {
   const auto describe = [this](Descriptions& descriptions) {
     StorageFileDescription& description = descriptions[std::string(name_)];
     description.Filename = name_;
+    if (description.is_removed()) description.Modify = '1';  // the cloud still has the removed one
     description.Remove = '0';
     description.NoUpload = '0';
   };

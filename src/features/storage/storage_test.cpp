@@ -209,6 +209,10 @@ TEST_F(StorageTest, KeepsAnOldSaveUntilTheNewOneIsThere) {
   Create("a")->Close();
   EXPECT_EQ(Load("a"), "") << "that is what the game wanted";
   EXPECT_FALSE(helper_.FilePersisted("a"));
+  MarkStored("a");
+  EXPECT_EQ(helper_.RemoveFile("a"), kSuccess);
+  Create("a")->Close();
+  EXPECT_FALSE(helper_.FilePersisted("a"));
 }
 
 TEST_F(StorageTest, LeavesTheOldSaveWholeOnAFullDisk) {

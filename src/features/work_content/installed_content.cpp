@@ -89,12 +89,30 @@ bool DeletesUnlisted(const ContentDescription& description, bool is_save) {
   return !is_save || description.is_history_version;
 }
 
+/// But those that are still as the installed version has them were removed on another machine.
+bool DeleteRemovedSaves(const SpaceWorkLocalPaths& formal, const ContentDescription& description) {
+  const auto desc = platform::GetFileInfo(formal.desc_file);
+  ContentDescription installed;
+  if (!desc || !ParseDescriptionJsonFile(formal.desc_file, &installed)) return true;
+  for (const auto& [path, entry] : installed.files) {
+    const platform::PathText file = ContentPath(formal.content_dir, path);
+    const auto info = platform::GetFileInfo(file);
+    const bool is_installed = info && !info->is_folder() && info->size == entry.file_size &&
+                              info->write_time == desc->write_time;
+    if (is_installed && !description.files.contains(path) && !platform::DeleteFile(file)) {
+      return ORVA_FAIL(false, "[SpaceWork][CleanInvalidFormalFiles]delete {} failed with {}",
+                       file.utf8(), platform::LastError());
+    }
+  }
+  return true;
+}
+
 /// All files are there now. With the description's new name the version is the installed one.
 bool Finish(const WorkPaths& paths, const ContentDescription& description, bool is_save) {
-  if (DeletesUnlisted(description, is_save) &&
-      !CleanInvalidFormalFiles(paths.formal, description)) {
-    return false;
-  }
+  const bool is_clean = DeletesUnlisted(description, is_save)
+                            ? CleanInvalidFormalFiles(paths.formal, description)
+                            : DeleteRemovedSaves(paths.formal, description);
+  if (!is_clean) return false;
   const std::string new_desc = GetNewDescPath(paths.formal);
   SetTimesOfFiles(description, paths.formal, new_desc);
   return platform::MoveFile(new_desc, paths.formal.desc_file);

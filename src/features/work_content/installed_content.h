@@ -51,8 +51,9 @@ RestoreStatus RestoreContentFromBackup(const SpaceWorkLocalPaths& formal);
 /// Files that the new version does not list are deleted. On failure the old description stays, and
 /// the next run repairs the rest.
 bool ReplaceNormally(const ContentReplacement& replacement);
-/// For saves: files that are not listed stay, unless the version is a historic one. After a failure
-/// the backup is installed again.
+/// For saves: files that are not listed stay, unless the version is a historic one, or the
+/// installed one lists them and they are still the same. After a failure the backup is installed
+/// again.
 RestoreStatus ReplaceStrictly(const ContentReplacement& replacement, bool* replaced);
 
 /// For a version whose files are all installed already.

@@ -163,7 +163,7 @@ bool DownloadRun::BeginReplacing() {
 /// All files are there; only the description may have to follow.
 void DownloadRun::InstallDescription() {
   if (!BeginReplacing()) return;
-  if ((!is_save_ || is_history_) && !CleanInvalidFormalFiles(paths_.formal, download_desc_)) {
+  if (!CleanInvalidFormalFiles(paths_.formal, download_desc_)) {
     Fail(kErrorUserSpaceReplaceOldFileFailed);
     return;
   }
@@ -179,7 +179,7 @@ bool DownloadRun::LookWhatDiffers() {
   replace_preview_ = !preview.empty() && !Common::FileExists(preview);
   if (!Proceeds()) return false;
   if (is_current && !replace_preview_) {
-    InstallDescription();
+    is_save_ ? Replace() : InstallDescription();  // saves have a backup of what is there now
     return false;
   }
   const size_t longest = download_desc_.longest_file_path.size() + paths_.formal.content_dir.size();
