@@ -363,14 +363,17 @@ GameMessage TextRequest() {
 }
 
 TEST_F(AboveGame, TextIsTypedIntoAWindowOfItsOwn) {
-  Send(TextRequest());
-  const auto shown = Await(ORVA_TG_CROSS_SHOW_SOFT_KEYBOARD_RESULT);
-  ASSERT_TRUE(shown);
-  EXPECT_NE(shown->show_soft_keyboard_response().wnd_handler(), 0u);
-  ASSERT_TRUE(Act("Enter text", Keys("type 'Rocinante'; xdotool key Return"), "overlay-text"));
-  const auto typed = Await(ORVA_TG_CROSS_SOFT_KEYBOARD_INPUT_RESULT);
-  ASSERT_TRUE(typed);
-  EXPECT_EQ(typed->soft_keyboard_input_result().input_text(), "Rocinante");
+  for (const std::string name : {"Rocinante", "Babieca"}) {
+    Send(TextRequest());
+    const auto shown = Await(ORVA_TG_CROSS_SHOW_SOFT_KEYBOARD_RESULT);
+    ASSERT_TRUE(shown);
+    EXPECT_NE(shown->show_soft_keyboard_response().wnd_handler(), 0u);
+    // Each takes the keyboard from the game, which got it back from the last one.
+    ASSERT_TRUE(Act("Enter text", Keys("type '" + name + "'; xdotool key Return"), "overlay-text"));
+    const auto typed = Await(ORVA_TG_CROSS_SOFT_KEYBOARD_INPUT_RESULT);
+    ASSERT_TRUE(typed);
+    EXPECT_EQ(typed->soft_keyboard_input_result().input_text(), name);
+  }
 }
 
 TEST_F(AboveGame, CandidatesStandWhereTheGameWantsThem) {

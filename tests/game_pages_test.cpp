@@ -202,6 +202,19 @@ TEST_F(BrowserTest, AGameDrawsAPageThatIsUsedLikeAnyOther) {
   page->Release();
 }
 
+TEST_F(BrowserTest, EachAddressIsAnswered) {
+  const std::string shop = web + "/web/shop.html";
+  const BrowserRenderOptions options = {0, 0, 640, 480, false};
+  IOrvaBrowserRender* page = Helper().CreateCustomerDrawBrowser(shop, "page", &options, nullptr);
+  ASSERT_NE(page, nullptr);
+  page->StopLoad();
+  EXPECT_TRUE(page->ReloadWithUrl(""));
+  EXPECT_TRUE(WaitFor("page: " + shop)) << "which had not come";
+  EXPECT_TRUE(page->ReloadWithUrl(shop + "#offers"));
+  EXPECT_TRUE(WaitFor("page: " + shop + "#offers")) << "which is there already";
+  page->Release();
+}
+
 TEST_F(BrowserTest, PagesAreRefusedWithAReason) {
   const BrowserRenderOptions options = {0, 0, 640, 480, false}, no_size;
   const struct {

@@ -33,8 +33,9 @@ constexpr int kLoadsAgain = 5;
 struct Page {
   unsigned control;
   std::string ca_file = {};
-  int loads_again = 0;      // how often it still may
-  bool has_failed = false;  // a load, whose end is still told
+  std::string asked_for = {};  // until it comes or fails
+  int loads_again = 0;         // how often it still may
+  bool has_failed = false;     // a load, whose end is still told
   bool error_page_follows = false;
   bool is_error_page = false;
 };
@@ -63,18 +64,23 @@ void OnCall(WebKitUserContentManager*, WebKitJavascriptResult* result, gpointer 
   Send(event);
 }
 
+void SendLoaded(const Page& page, const std::string& address) {
+  Json::Value event = Event("loaded", page.control);
+  event["address"] = address;
+  Send(event);
+}
+
 /// What failed, was stopped or tells of an error ends like all else.
 void OnLoad(WebKitWebView* view, WebKitLoadEvent load, gpointer) {
   Page& page = StateOf(view);
+  if (load == WEBKIT_LOAD_COMMITTED) page.asked_for.clear();
   if (load == WEBKIT_LOAD_STARTED) {
     page.is_error_page = std::exchange(page.error_page_follows, false);
   }
   if (load != WEBKIT_LOAD_FINISHED) return;
   if (std::exchange(page.has_failed, false) || page.is_error_page) return;
   const char* address = webkit_web_view_get_uri(view);
-  Json::Value event = Event("loaded", StateOf(view).control);
-  event["address"] = address != nullptr ? address : "";
-  Send(event);
+  SendLoaded(page, address != nullptr ? address : "");
 }
 
 /// A page with a title gives it to the window.
@@ -98,14 +104,53 @@ bool IsPicture(WebKitWebView* view) {
   return GTK_IS_OFFSCREEN_WINDOW(gtk_widget_get_toplevel(GTK_WIDGET(view)));
 }
 
+void Load(WebKitWebView* view, const std::string& address) {
+  webkit_web_view_load_uri(view, address.c_str());
+  const char* spelled = webkit_web_view_get_uri(view);  // as the browser does
+  StateOf(view).asked_for = spelled != nullptr ? spelled : "";
+}
+
+/// The browser may give up an address together with the one before it, without a word.
+gboolean LoadIfGivenUp(gpointer widget) {
+  auto* view = WEBKIT_WEB_VIEW(widget);
+  Page& page = StateOf(view);
+  const bool is_closed = !gtk_widget_is_toplevel(gtk_widget_get_toplevel(GTK_WIDGET(view)));
+  if (is_closed || page.asked_for.empty() || webkit_web_view_is_loading(view)) {
+    return G_SOURCE_REMOVE;
+  }
+  const std::string address = std::exchange(page.asked_for, {});
+  if (page.loads_again-- > 0) {
+    Load(view, address);
+  } else {
+    SendFailure(view, address.c_str(), "The page does not come.");
+  }
+  return G_SOURCE_REMOVE;
+}
+
+/// For another place in the page that is there, nothing is loaded.
+void OnPlace(WebKitWebView* view, GParamSpec*, gpointer) {
+  constexpr unsigned kPatience = 200;  // ms
+  Page& page = StateOf(view);
+  if (page.asked_for.empty() || webkit_web_view_is_loading(view)) return;
+  const char* address = webkit_web_view_get_uri(view);
+  const bool is_place = page.asked_for.find('#') != std::string::npos;
+  if (is_place && address != nullptr && page.asked_for == address) {
+    SendLoaded(page, std::exchange(page.asked_for, {}));
+  } else {
+    g_timeout_add_full(G_PRIORITY_DEFAULT, kPatience, LoadIfGivenUp, g_object_ref(view),
+                       g_object_unref);
+  }
+}
+
 /// In a window, the page itself says what went wrong. Elsewhere that page would get into the way of
 /// what is loaded next.
 gboolean OnFailure(WebKitWebView* view, WebKitLoadEvent, char* address, GError* error, gpointer) {
   Page& page = StateOf(view);
   page.has_failed = true;
+  if (!webkit_web_view_is_loading(view)) page.asked_for.clear();  // else the next one is under way
   if (g_error_matches(error, WEBKIT_NETWORK_ERROR, WEBKIT_NETWORK_ERROR_CANCELLED)) return FALSE;
   if (g_error_matches(error, G_IO_ERROR, G_IO_ERROR_CANCELLED) && page.loads_again-- > 0) {
-    webkit_web_view_load_uri(view, address);
+    Load(view, address);
     return TRUE;
   }
   SendFailure(view, address, error->message);
@@ -117,6 +162,7 @@ gboolean OnFailure(WebKitWebView* view, WebKitLoadEvent, char* address, GError* 
 
 /// What is left on the screen takes no clicks any more.
 void OnCrash(WebKitWebView* view, WebKitWebProcessTerminationReason, gpointer) {
+  StateOf(view).asked_for.clear();
   if (IsPicture(view)) return;  // it says so itself, and goes
   constexpr const char* kText = "The page has crashed.";
   const char* address = webkit_web_view_get_uri(view);
@@ -148,7 +194,7 @@ gboolean OnUnknownCertificate(WebKitWebView* view, char* address, GTlsCertificat
   page.has_failed = true;
   webkit_web_context_allow_tls_certificate_for_host(webkit_web_view_get_context(view), certificate,
                                                     host.c_str());
-  webkit_web_view_load_uri(view, address);
+  Load(view, address);
   return TRUE;
 }
 
@@ -178,6 +224,8 @@ GtkWidget* NewPage(unsigned control) {
   g_signal_connect(content, "script-message-received::orva", G_CALLBACK(OnCall), view);
   webkit_user_content_manager_register_script_message_handler_in_world(content, "orva", kWorld);
   g_signal_connect(view, "load-changed", G_CALLBACK(OnLoad), nullptr);
+  g_signal_connect(view, "notify::uri", G_CALLBACK(OnPlace), nullptr);
+  g_signal_connect(view, "notify::is-loading", G_CALLBACK(OnPlace), nullptr);
   g_signal_connect(view, "notify::title", G_CALLBACK(OnTitle), nullptr);
   g_signal_connect(view, "load-failed", G_CALLBACK(OnFailure), nullptr);
   g_signal_connect(view, "web-process-terminated", G_CALLBACK(OnCrash), nullptr);
@@ -190,7 +238,12 @@ GtkWidget* NewPage(unsigned control) {
 void Navigate(GtkWidget* page, const std::string& address, const std::string& ca_file) {
   StateOf(page).ca_file = ca_file;
   StateOf(page).loads_again = kLoadsAgain;
-  webkit_web_view_load_uri(WEBKIT_WEB_VIEW(page), address.c_str());
+  Load(WEBKIT_WEB_VIEW(page), address);
+}
+
+void StopLoad(GtkWidget* page) {
+  StateOf(page).asked_for.clear();
+  webkit_web_view_stop_loading(WEBKIT_WEB_VIEW(page));
 }
 
 void RunScript(GtkWidget* page, const std::string& code) {

@@ -12,6 +12,7 @@ GtkWidget* NewPage(unsigned control);
 
 /// Certificates that the system does not know count when `ca_file` vouches for them.
 void Navigate(GtkWidget* page, const std::string& address, const std::string& ca_file);
+void StopLoad(GtkWidget* page);
 void RunScript(GtkWidget* page, const std::string& code);
 
 }  // namespace screen

@@ -285,6 +285,8 @@ void Plain(GtkWidget* page, const Json::Value&) {
   Do(WEBKIT_WEB_VIEW(page));
 }
 
+void Stop(GtkWidget* page, const Json::Value&) { StopLoad(page); }
+
 void Zoom(GtkWidget* page, const Json::Value& command) {
   webkit_web_view_set_zoom_level(WEBKIT_WEB_VIEW(page), command["level"].asDouble());
 }
@@ -312,7 +314,7 @@ const std::map<std::string, void (*)(GtkWidget*, const Json::Value&)> kPictureCo
     {"zoom", Zoom},
     {"back", Plain<webkit_web_view_go_back>},
     {"forward", Plain<webkit_web_view_go_forward>},
-    {"stop", Plain<webkit_web_view_stop_loading>},
+    {"stop", Stop},
     {"refresh", Plain<webkit_web_view_reload>}};
 
 GtkWidget* NewPicturePage(unsigned control, bool has_scroll_bars) {

@@ -181,7 +181,10 @@ void ShowWindow(const Json::Value& command) {
   if (!command["visible"].asBool()) return gtk_widget_hide(window);
   gtk_widget_show_all(window);
   if (gtk_window_get_window_type(GTK_WINDOW(window)) == GTK_WINDOW_TOPLEVEL) {
-    gtk_window_present(GTK_WINDOW(window));  // and the keyboard, also where nobody manages windows
+    // And the keyboard, also where nobody manages windows. GTK's own time is that of the last key
+    // or click here: whoever has had the keyboard since then would keep it.
+    gtk_window_present_with_time(GTK_WINDOW(window),
+                                 gdk_x11_get_server_time(gtk_widget_get_window(window)));
   }
   Json::Value event;
   event["event"] = "shown";

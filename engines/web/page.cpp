@@ -92,6 +92,7 @@ void Page::Begin() {
     active["active"] = is_active_;
     Send("active", std::move(active));
   }
+  has_come_ = false;
   Json::Value address;
   address["address"] = url_;
   Send("navigate", std::move(address));
@@ -145,7 +146,7 @@ bool Page::Navigate(const char16_t* url) {
 
 void Page::Refresh() {
   std::lock_guard lock(mutex_);
-  if (run_ == 0 || has_failed_) return Begin();
+  if (run_ == 0 || !has_come_) return Begin();
   Send("refresh");
 }
 
@@ -266,7 +267,7 @@ void Page::OnNavigated(const Json::Value& event, bool succeeded) {
       succeeded = false;
       address = url_;
     }
-    has_failed_ = !succeeded;
+    has_come_ = succeeded;
     if (succeeded) url_ = address;  // also where a link or the server has led
   }
   const std::u16string url = pelmo::Utf8ToWide(address);

@@ -76,7 +76,7 @@ class Page final : public WebRender::IXBlinkWebBrowser {
   bool has_begun_ = false;
   uint32_t run_ = 0;  // of the program, that holds it; 0 while none does
   bool is_active_ = true;
-  bool has_failed_ = false;  // there is nothing to refresh
+  bool has_come_ = false;  // the page; else there is nothing to refresh
   double zoom_ = 1;
   std::set<std::string> listeners_;
   Input input_;
