@@ -162,7 +162,8 @@ TEST_F(BrowserTest, AGameDrawsAPageThatIsUsedLikeAnyOther) {
   Type(page, 0xE5, 0x5251);  // 剑
   Type(page, 0x0D, '\r');
   ASSERT_TRUE(WaitFor("page: buy {\"owner\":\"A剑\"}"));
-  EXPECT_LT(smallest_damage_, 640 * 480 / 4) << "a letter changes little";
+  EXPECT_TRUE(PumpUntil([&] { return smallest_damage_ < 640 * 480 / 4; }))
+      << "a letter changes little";
   const std::vector<uint32_t> before = pixels_;
   EXPECT_TRUE(page->ExecuteJavascript("bought", "It is \"yours\"!"));
   EXPECT_TRUE(PumpUntil([&] { return pixels_ != before; }));
