@@ -51,12 +51,7 @@ class Platform final : public IOrvaPlatformSideListener {
   int Run() {
     if (!StartLibrary(0) || side_.Begin() != kSuccess) return 1;
     side_.SetListener(this);
-    const auto ticket = servers.NewTicket<OrvaServiceTicket>("account=" + std::to_string(kAccount));
-    side_.SetTicket({.user_id = ticket.user_id,
-                     .session_key = ticket.body_key,
-                     .ticket_length = ticket.ticket_length,
-                     .ticket = ticket.ticket},
-                    "web-ticket", "shop-ticket");
+    SignIn(kAccount);
     return RunUntilInputEnds([this](const std::string& order) {
       Obey(order);
       std::cout << order << std::endl;
@@ -71,12 +66,22 @@ class Platform final : public IOrvaPlatformSideListener {
   }
 
  private:
+  void SignIn(uint64_t account) {
+    const auto ticket = servers.NewTicket<OrvaServiceTicket>("account=" + std::to_string(account));
+    side_.SetTicket({.user_id = ticket.user_id,
+                     .session_key = ticket.body_key,
+                     .ticket_length = ticket.ticket_length,
+                     .ticket = ticket.ticket},
+                    "web-ticket", "shop-ticket");
+  }
+
   void Obey(const std::string& order) {
     std::istringstream words(order);
     std::string what;
     uint64_t number = 0, process = 0, account = 0;
     words >> what >> number >> process >> account;
     if (what == "game") AddGame(number, static_cast<uint32_t>(process), account);
+    if (what == "account") SignIn(number);
     if (what == "gone") side_.RemoveGame(number, static_cast<uint32_t>(process));
     if (what == "notice") ShowNotice(static_cast<uint32_t>(number));
     if (what == "overlay") StartOverlay();
@@ -301,6 +306,7 @@ TEST_F(AboveGame, PagesOpenWithThePlayerSignedInAndCallTheGame) {
   ASSERT_TRUE(Act("Friends", Keys(kInvite), "overlay-page"));
   EXPECT_EQ(Called(), R"(invite {"data": {"by": "900001", "friend": "Bo"}})");
 
+  Order(fmt::format("account {}", kAccount + 1));
   Order(fmt::format("game {} {} {}", kGame, platform::CurrentProcessId(), kAccount + 1));
   Navigate(1, servers.Url("/web/friends.html?again"));
   EXPECT_EQ(Navigated(), kSuccess);
@@ -374,6 +380,17 @@ TEST_F(AboveGame, TextIsTypedIntoAWindowOfItsOwn) {
     ASSERT_TRUE(typed);
     EXPECT_EQ(typed->soft_keyboard_input_result().input_text(), name);
   }
+}
+
+TEST_F(AboveGame, TextWindowsGoWithTheGameThatHasAskedForThem) {
+  Send(TextRequest());
+  ASSERT_TRUE(Await(ORVA_TG_CROSS_SHOW_SOFT_KEYBOARD_RESULT));
+  answers_->packages.clear();
+  const uint32_t pipe_id = platform::CurrentProcessId() + kFirstGamePipe;
+  NamedPipeMgr::Instance().RemovePipe(pipe_id);  // it starts again in the same process
+  ASSERT_TRUE(NamedPipeMgr::Instance().AddPipe(pipe_id));
+  EXPECT_TRUE(Await(ORVA_TG_GAME_INITIALIZE_INFO));
+  EXPECT_TRUE(PumpUntil([] { return !IsSeen("Enter text"); }, OrvaFireEvents));
 }
 
 TEST_F(AboveGame, CandidatesStandWhereTheGameWantsThem) {

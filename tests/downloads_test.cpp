@@ -216,6 +216,44 @@ TEST_F(Downloads, EndWithTheServerThatHasAskedForThem) {
   EXPECT_FALSE(platform::PathExists(Place("orphan_orvapart"))) << "nobody waits for it";
 }
 
+TEST_F(Downloads, OfTwoServersAreNotMixedUp) {
+  servers.SetFaults(R"([{"do": "slow", "path": "arena", "speed": 4000000}])");
+  std::vector<std::unique_ptr<Program>> games;
+  for (int i = 0; i < 2; ++i) {
+    OrvaBaseString switches;
+    ASSERT_EQ(OrvaUtils::Instance().GetLaunchAppParameters(2, &switches), kSuccess);
+    games.push_back(std::make_unique<Program>("'" ORVA_SANDBOX "/dedicated_server.py' " +
+                                              std::string(switches)));
+    ASSERT_TRUE(PumpUntil([&] { return games[i]->Heard(R"("uuid": "map-1")"); }));
+  }
+  for (int i = 0; i < 2; ++i) {
+    const std::string name = fmt::format("arena-{}", i);
+    games[i]->Say(fmt::format(
+        R"({{"cmd": "ORVA_GT_DOWNLOAD_START_REQUEST", "download_start_request": {{"game_id": {},)"
+        R"( "uuid": "same", "remote_url": "{}", "local_path": "{}"}}}})",
+        kGame, Url(kLarge, name), Place(name)));
+  }
+  // Both are there in the game's next frame, as a rule.
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  ASSERT_TRUE(PumpUntil([&] { return answers_->starts.size() == 4; }));
+  for (const auto& game : games) {
+    EXPECT_TRUE(PumpUntil([&] { return game->Heard(R"("uuid": "same", "result": 0)"); }));
+  }
+  const auto first = std::ranges::find_if(answers_->starts, [](const auto& start) {
+    return start.remote_url() == Url(kLarge, "arena-0");
+  });
+  games[1]->Say(fmt::format(
+      R"({{"cmd": "ORVA_GT_DOWNLOAD_CANCEL_REQUEST", "download_cancel_request": {{"game_id": {},)"
+      R"( "uuid": "end", "task_id": {}}}}})",
+      kGame, first->task_id()));
+  EXPECT_TRUE(PumpUntil([&] { return games[1]->Heard(R"("uuid": "end")"); }));
+  for (int i = 0; i < 2; ++i) {
+    const std::string end =
+        fmt::format(R"("result": 0, "remote_url": "{}")", Url(kLarge, fmt::format("arena-{}", i)));
+    EXPECT_TRUE(PumpUntil([&] { return games[i]->Heard(end); })) << i;
+  }
+}
+
 /// The last test: the platform dies and comes back.
 TEST_F(Downloads, OfAServerFindTheirWayBackAndEndWithThePlatform) {
   OrvaBaseString switches;

@@ -41,6 +41,7 @@ using namespace std::string_literals;
 
 constexpr uint64_t kGame = 2000123, kPlayer = 700001, kAccount = 900001;
 constexpr std::string_view kLongReply = "Test.LongReply";  // no pipe carries it
+constexpr std::string_view kLateReply = "Test.LateReply";  // comes with the next call
 
 std::string program;
 SandboxSite servers;
@@ -143,15 +144,17 @@ class Platform final : public IOrvaPlatformSideListener, public IOrvaEvent, publ
     }
     const auto& task = static_cast<const OrvaCsProtocolQueryTask&>(*event);
     std::cout << "call " << task.method.text() << std::endl;
+    if (task.method.text() == kLateReply) {
+      late_tag_ = task.event_tag;
+      return;
+    }
+    if (late_tag_ != 0) Reply(std::exchange(late_tag_, 0), "late");
     TransferRequest request{.url = servers.Url("/api/api_orva/rpc/orva.") + task.method.text(),
                             .post = true,
                             .body = task.data};
     for (const OrvaBaseString& head : task.heads) request.headers.push_back(head.text());
-    OrvaQueryUniversalProtoResult reply;
-    reply.event_tag = task.event_tag;
-    reply.data =
-        task.method.text() == kLongReply ? std::string(102'400, 'x') : Transfer(request).body;
-    QueryProtocolMgr::Instance().OnCsProtocolQueryTaskResponse(reply);
+    Reply(task.event_tag,
+          task.method.text() == kLongReply ? std::string(102'400, 'x') : Transfer(request).body);
   }
 
   void OnOrvaCallResult(uint32_t event_id, void* result, uint32_t) override {
@@ -164,6 +167,16 @@ class Platform final : public IOrvaPlatformSideListener, public IOrvaEvent, publ
     }
     std::cout << "player " << static_cast<OrvaQueryOrvaIDResult*>(result)->orva_id << std::endl;
   }
+
+ private:
+  static void Reply(uint32_t tag, const std::string& data) {
+    OrvaQueryUniversalProtoResult reply;
+    reply.event_tag = tag;
+    reply.data = data;
+    QueryProtocolMgr::Instance().OnCsProtocolQueryTaskResponse(reply);
+  }
+
+  uint32_t late_tag_ = 0;
 };
 
 /// Each line of its input is a package for the game, in base64, or "mod".
@@ -179,6 +192,9 @@ int RunPlatform(uint32_t game_process, OrvaID player) {
   OrvaTicketInfo refused = AccountTicket(servers, account + 1);  // and changes nothing
   refused.status = 1;
   if (side.SetTicket(refused) != kErrorInvalidParam) return 1;
+  OrvaGameInitializeInfo left = InitializeInfo(player + 1);  // he has left his game open
+  left.set_game_id(kGame + 1);
+  if (side.AddGame(kGame + 1, 1, left.SerializeAsString()) != kSuccess) return 1;
   CallbackMgr::Instance().AddCallResult(
       kOrvaQueryOrvaIDResult, &platform,
       QueryProtocolMgr::Instance().AsyncQueryOrvaID(account, kGame));
@@ -360,6 +376,24 @@ TEST_F(GamePipes, BringCallsToTheServersWhereNoOtherWayLeads) {
   EXPECT_TRUE(platform_->Heard("call Test.LongReply"));
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5))
       << "nobody waits for what cannot come";
+}
+
+TEST_F(GamePipes, BringNoAnswersForAGameThatHadTheSameProcessNumber) {
+  OrvaGameMessage package;
+  package.set_cmd(ORVA_GT_CS_PROTOCOL_REQUEST);
+  OrvaCsProtocolRequest& request = *package.mutable_cs_protocol_request();
+  request.set_game_id(kGame);
+  request.set_method(std::string(kLateReply));
+  request.set_data("");
+  request.set_user_data(std::to_string(CallbackMgr::Instance().NextTag() + 1));  // of the next call
+  ASSERT_TRUE(NamedPipeMgr::Instance().SendToGame(kGame, package));
+  ASSERT_TRUE(PumpUntil([] { return platform_->Heard("call Test.LateReply"); }));
+
+  const uint32_t pipe_id = platform::CurrentProcessId() + kFirstGamePipe;
+  NamedPipeMgr::Instance().RemovePipe(pipe_id);
+  ASSERT_TRUE(NamedPipeMgr::Instance().AddPipe(pipe_id));
+  ASSERT_TRUE(PumpUntil([] { return IsReachable(); }));
+  EXPECT_EQ(AskForAccount(), kAccount);
 }
 
 TEST_F(GamePipes, BringMessagesAboutModsToThePlatformsProgram) {

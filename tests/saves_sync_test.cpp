@@ -232,6 +232,14 @@ class Platform final : public IOrvaEvent {
     return said;
   }
 
+  /// Another process of the game, which ends after it.
+  void PlayBesideLauncher(std::vector<std::string> actions) {
+    const auto launcher = static_cast<uint32_t>(getpid());  // any process
+    EXPECT_EQ(side().AddGame(kGame, launcher, Greeting()), kSuccess);
+    Play(std::move(actions));
+    side().RemoveGame(kGame, launcher);
+  }
+
   std::vector<SpaceWorkVersionInfo> versions;  // after `AsyncListRecentStorages`
 
  private:
@@ -477,6 +485,8 @@ TEST_F(Saves, OfACrashedGameWaitForTheirPlayer) {
     EXPECT_EQ(ada.AfterGame(), 0u) << "it has saved nothing";
     ada.Play({"slot1=level 2"});
     EXPECT_EQ(ada.AfterGame(), kSDKErrorSyncNeedUpload) << "this time it has ended well";
+    ada.PlayBesideLauncher({"slot1=level 3", "crash"});
+    EXPECT_EQ(ada.AfterGame(), kSDKErrorGameCrash) << "only the game's launcher has ended well";
   });
 }
 

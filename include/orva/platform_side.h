@@ -88,8 +88,9 @@ class OrvaPlatformSide {
   /// There is one. Null takes it away.
   virtual void SetListener(IOrvaPlatformSideListener* listener) = 0;
 
-  /// The library's own calls to the servers carry it. `kErrorInvalidParam` for one that is not
-  /// good. The other two are for the platform's web pages; an empty one stays as it was.
+  /// The library's own calls to the servers carry it. Its account is signed in until another one's
+  /// ticket comes. `kErrorInvalidParam` for one that is not good. The other two are for the
+  /// platform's web pages; an empty one stays as it was.
   virtual OrvaResult SetTicket(const OrvaTicketInfo& ticket, const OrvaBaseString& web_ticket = {},
                                const OrvaBaseString& business_ticket = {}) = 0;
 

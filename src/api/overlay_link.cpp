@@ -139,6 +139,14 @@ OrvaGameID GameOf(const GameMessage& answer) {
   }
 }
 
+GameMessage HideTextWindow(OrvaGameID game_id) {
+  GameMessage request;
+  request.set_cmd(ORVA_GT_SHOW_SOFT_KEYBOARD);
+  request.mutable_show_soft_keyboard()->set_game_id(game_id);
+  request.mutable_show_soft_keyboard()->set_is_show(0);
+  return request;
+}
+
 GameMessage TextWindowGone(OrvaGameID game_id) {
   GameMessage answer;
   answer.set_cmd(ORVA_TG_CROSS_SOFT_KEYBOARD_INPUT_RESULT);
@@ -177,7 +185,7 @@ void OverlayLink::EndOverlay() {
         page.pipe_id, Refusal(page.is_open ? CloseRequest(key.first, page.number)
                                            : CreateRequest(key.first, page.number)));
   }
-  for (OrvaGameID game_id : std::exchange(text_windows_, {})) {
+  for (const auto& [game_id, pipe_id] : std::exchange(text_windows_, {})) {
     NamedPipeMgr::Instance().SendToGame(game_id, TextWindowGone(game_id));
   }
 }
@@ -227,7 +235,7 @@ bool OverlayLink::Ask(uint32_t pipe_id, OrvaGameID game_id, GameMessage request)
   if (!Forward(game_id, request)) return false;
   if (request.cmd() == ORVA_GT_SHOW_SOFT_KEYBOARD) {
     text_windows_.erase(game_id);
-    if (request.show_soft_keyboard().is_show() != 0) text_windows_.insert(game_id);
+    if (request.show_soft_keyboard().is_show() != 0) text_windows_[game_id] = pipe_id;
   }
   return true;
 }
@@ -260,6 +268,11 @@ void OverlayLink::OnPipeEnded(uint32_t pipe_id) {
     page.pipe_id = 0;
     Forward(key.first, CloseRequest(key.first, key.second));
   }
+  std::erase_if(text_windows_, [=](const auto& window) {
+    if (window.second != pipe_id) return false;
+    Forward(window.first, HideTextWindow(window.first));
+    return true;
+  });
 }
 
 // The overlay

@@ -35,7 +35,7 @@ class OverlayLink {
   bool TakeRequest(uint32_t pipe_id, const GameMessage& package);
   /// The same from the platform's program itself. False when it cannot be shown.
   bool Send(const GameMessage& package);
-  /// The pages of who was there go.
+  /// The pages and the text window of who was there go.
   void OnPipeEnded(uint32_t pipe_id);
 
   /// Each frame: hands on what the overlay says, and notices its end.
@@ -60,7 +60,7 @@ class OverlayLink {
   std::unique_ptr<platform::ProcessWatch> overlay_;
   std::set<uint32_t> games_;
   std::map<PageKey, Page> pages_;
-  std::set<OrvaGameID> text_windows_;  // above these games
+  std::map<OrvaGameID, uint32_t> text_windows_;  // one above a game, and the pipe of who asked
 };
 
 }  // namespace pelmo

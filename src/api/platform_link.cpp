@@ -279,8 +279,12 @@ void StartPlatformLink(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factor
 }
 
 void ApplyToPlatform(const OrvaGameInitializeInfo& info) {
-  // Each game knows its player by another number. Here he is his account.
-  if (info.hvb_id() != 0) SetPlayer({.account = info.hvb_id(), .web_ticket = info.hvb_ticket()});
+  // Each game knows its player by another number. Here he is his account. Who has left a game open
+  // is not signed in any more.
+  const uint64_t signed_in = AppstoreInfo::Instance().GetOrvaTicket().user_id;
+  if (info.hvb_id() != 0 && (signed_in == 0 || signed_in == info.hvb_id())) {
+    SetPlayer({.account = info.hvb_id(), .web_ticket = info.hvb_ticket()});
+  }
   if (const auto ticket = ReadPlayer(info).game_ticket) {
     AppstoreInfo::Instance().KeepGameTicket(*ticket);
   }

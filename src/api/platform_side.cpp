@@ -1,8 +1,10 @@
 #include "api/platform_side.h"
 
+#include <algorithm>
 #include <map>
 #include <memory>
 #include <set>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -106,10 +108,11 @@ class PlatformSide final : public OrvaPlatformSide,
   void RemoveGame(OrvaGameID game_id, uint32_t process, bool crashed) override {
     ORVA_LOG(kTrace, "[OrvaPlatformSide]RemoveGame, game_id = [{}], process = [{}]", game_id,
              process);
+    OverlayLink::Instance().Update();  // what waits there may be for the game's other processes
     if (!games_.contains(process) || !IsPlatform()) return;
     OverlayLink::Instance().RemoveGame(process);  // whose pages go, while it is known
     const auto game = games_.extract(process);
-    NoteGameEnd(game_id, game.mapped().greeting.initialize_info().user_data_path(), crashed);
+    NoteEnd(game.mapped(), crashed);
     RecordProcesses(game_id);
     connected_.erase(process);
     NamedPipeMgr::Instance().RemovePipe(process + kFirstGamePipe);
@@ -198,6 +201,17 @@ class PlatformSide final : public OrvaPlatformSide,
     NamedPipeMgr::Instance().SetGameProcess(game_id, std::move(processes));
   }
 
+  /// After a crash it counts for nothing that the game's other processes end well.
+  void NoteEnd(const GameProcess& game, bool crashed) {
+    const std::string& folder = game.greeting.initialize_info().user_data_path();
+    if (crashed) crashed_.insert(folder);
+    NoteGameEnd(game.game_id, folder, crashed_.contains(folder));
+    const bool is_last = std::ranges::none_of(games_, [&](const auto& entry) {
+      return entry.second.greeting.initialize_info().user_data_path() == folder;
+    });
+    if (is_last) crashed_.erase(folder);
+  }
+
   /// As soon as there is a pipe and something to say.
   void Greet(uint32_t process) {
     const auto game = games_.find(process);
@@ -229,6 +243,7 @@ class PlatformSide final : public OrvaPlatformSide,
 
   std::map<uint32_t, GameProcess> games_;  // by process
   std::set<uint32_t> connected_;           // processes
+  std::set<std::string> crashed_;          // folders of games of which other processes still run
   IOrvaPlatformSideListener* listener_ = nullptr;
 };
 

@@ -53,6 +53,8 @@ class CsProtocolAdaptorGame : public IOrvaCsProtocolAdaptor {
     for (const Completion& completion : completions_.TakeAll()) completion(nullptr);
   }
 
+  void ForgetRequests(uint32_t) override {}  // nobody asks here
+
  private:
   static bool SendQueryTaskToPlatform(uint32_t tag, const std::string& method,
                                       const std::string& body,
@@ -97,6 +99,10 @@ class CsProtocolAdaptorPlatform : public IOrvaCsProtocolAdaptor {
   void RemoveRequest(uint32_t tag) override { tasks_.Take(tag); }
 
   void EndRequests() override {}  // the platform's own way does not end
+
+  void ForgetRequests(uint32_t pipe_id) override {
+    tasks_.TakeIf([=](const QueryTaskInfo& task) { return task.pipe_id == pipe_id; });
+  }
 
   void OnGameMessage(const std::string& method, const std::string& data,
                      const std::vector<std::string>& heads, OrvaGameID game_id,
@@ -225,6 +231,10 @@ void CsProtocolAdaptor::Uninitialize() {
 
 void CsProtocolAdaptor::EndRequests() {
   if (auto adaptor = adaptor_.Get()) adaptor->EndRequests();
+}
+
+void CsProtocolAdaptor::ForgetRequests(uint32_t pipe_id) {
+  if (auto adaptor = adaptor_.Get()) adaptor->ForgetRequests(pipe_id);
 }
 
 void CsProtocolAdaptor::OnOrvaCsProtocolQueryTaskReponse(uint32_t tag, const std::string& data,

@@ -25,6 +25,8 @@ class IOrvaCsProtocolAdaptor : public ICsProtocolMessage {
                              const std::string& user_data, uint32_t pipe_id) = 0;
   /// The way has ended: whoever waits for an answer hears that none comes.
   virtual void EndRequests() = 0;
+  /// Whoever has asked over that pipe has gone. The next one there may use the same `user_data`.
+  virtual void ForgetRequests(uint32_t pipe_id) = 0;
 };
 
 class CsProtocolAdaptor {
@@ -41,6 +43,7 @@ class CsProtocolAdaptor {
   void OnPlatformReply(const GameMessage& package);
   void OnGameRequest(uint32_t pipe_id, const GameMessage& package);
   void EndRequests();
+  void ForgetRequests(uint32_t pipe_id);
 
  private:
   Guarded<std::shared_ptr<IOrvaCsProtocolAdaptor>> adaptor_;

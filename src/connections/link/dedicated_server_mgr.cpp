@@ -325,7 +325,7 @@ void OrvaDedicatedServerMgr::ReceiveGameServerInitializeResult(uint32_t pipe_id,
 
 void OrvaDedicatedServerMgr::ForwardDownloadRequest(uint32_t channel_id,
                                                     const GameMessage& request) {
-  if (ForwardPackageSendToPlatform(request)) {
+  if (downloads_.MayAsk(channel_id, request) && ForwardPackageSendToPlatform(request)) {
     downloads_.Remember(channel_id, request);
   } else {
     ServerDownloads::Refuse(channel_id, request);

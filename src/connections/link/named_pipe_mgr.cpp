@@ -47,7 +47,9 @@ void NamedPipeMgr::RemovePipe(uint32_t pipe_id) {
   std::unique_lock lock(lock_);
   auto removed = pipes_.extract(pipe_id);
   lock.unlock();
-  if (removed) removed.mapped()->Finalize();
+  if (!removed) return;
+  removed.mapped()->Finalize();
+  CsProtocolAdaptor::Instance().ForgetRequests(pipe_id);
 }
 
 void NamedPipeMgr::Stop() {
@@ -165,6 +167,7 @@ void NamedPipeMgr::OnPipeConnected(uint32_t pipe_id) {
 }
 
 void NamedPipeMgr::OnPipeDisconnected(uint32_t pipe_id) {
+  CsProtocolAdaptor::Instance().ForgetRequests(pipe_id);
   listeners_.Tell([=](INamedPipeListener& listener) { listener.OnPipeEnded(pipe_id); });
 }
 

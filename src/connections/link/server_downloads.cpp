@@ -28,10 +28,16 @@ void Cancel(const OrvaDownloadStartResponse& start) {
 
 }  // namespace
 
+bool ServerDownloads::MayAsk(uint32_t channel_id, const GameMessage& request) const {
+  if (IsStart(request)) return true;
+  const auto task = tasks_.find(request.download_cancel_request().task_id());
+  return task != tasks_.end() && task->second.channel_id == channel_id;
+}
+
 void ServerDownloads::Remember(uint32_t channel_id, const GameMessage& request) {
   const std::string& uuid = IsStart(request) ? request.download_start_request().uuid()
                                              : request.download_cancel_request().uuid();
-  requests_[uuid] = {channel_id, request};
+  requests_.emplace(RequestKey(request.cmd(), uuid), Request{channel_id, request});
 }
 
 void ServerDownloads::Refuse(uint32_t channel_id, const GameMessage& request) {
@@ -56,9 +62,11 @@ void ServerDownloads::Refuse(uint32_t channel_id, const GameMessage& request) {
 void ServerDownloads::OnPlatformPackage(const GameMessage& package) {
   switch (package.cmd()) {
     case ORVA_TG_DOWNLOAD_START_RESPONSE:
-      return OnAnswer(package.download_start_response().uuid(), package);
+      return OnAnswer({ORVA_GT_DOWNLOAD_START_REQUEST, package.download_start_response().uuid()},
+                      package);
     case ORVA_TG_DOWNLOAD_CANCEL_RESPONSE:
-      return OnAnswer(package.download_cancel_response().uuid(), package);
+      return OnAnswer({ORVA_GT_DOWNLOAD_CANCEL_REQUEST, package.download_cancel_response().uuid()},
+                      package);
     case ORVA_TG_DOWNLOAD_PROGRESS:
       return OnNotice(package.download_progress().task_id(), package);
     case ORVA_TG_DOWNLOAD_RESULT:
@@ -70,8 +78,8 @@ void ServerDownloads::OnPlatformPackage(const GameMessage& package) {
   }
 }
 
-void ServerDownloads::OnAnswer(const std::string& uuid, const GameMessage& answer) {
-  const auto request = requests_.extract(uuid);
+void ServerDownloads::OnAnswer(const RequestKey& key, const GameMessage& answer) {
+  const auto request = requests_.extract(key);
   if (!request) return;
   const uint32_t channel_id = request.mapped().channel_id;
   const OrvaDownloadStartResponse& start = answer.download_start_response();
@@ -91,7 +99,7 @@ void ServerDownloads::OnNotice(uint32_t task_id, const GameMessage& notice) cons
 }
 
 void ServerDownloads::OnPlatformGone() {
-  for (const auto& [uuid, request] : std::exchange(requests_, {})) {
+  for (const auto& [key, request] : std::exchange(requests_, {})) {
     if (request.channel_id != kNobody) Refuse(request.channel_id, request.package);
   }
   for (const auto& [task_id, task] : std::exchange(tasks_, {})) {
@@ -111,7 +119,7 @@ void ServerDownloads::OnPlatformGone() {
 
 /// Its downloads end as well: the next server may want the same files.
 void ServerDownloads::OnServerGone(uint32_t channel_id) {
-  for (auto& [uuid, request] : requests_) {
+  for (auto& [key, request] : requests_) {
     if (request.channel_id == channel_id) request.channel_id = kNobody;  // until the task is known
   }
   std::erase_if(tasks_, [&](const auto& entry) {

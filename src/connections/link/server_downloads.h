@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <utility>
 
 #include "link/game_pipe.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
@@ -14,6 +15,8 @@ namespace pelmo {
 /// On the host's thread.
 class ServerDownloads {
  public:
+  /// Nobody may end another server's download. For the platform they are all this game's.
+  bool MayAsk(uint32_t channel_id, const GameMessage& request) const;
   /// A server's request is on its way to the platform.
   void Remember(uint32_t channel_id, const GameMessage& request);
   /// It could not go there.
@@ -35,10 +38,13 @@ class ServerDownloads {
     ::orva::orva_game_protocol::OrvaDownloadStartResponse start;
   };
 
-  void OnAnswer(const std::string& uuid, const GameMessage& answer);
+  /// The request's command and `uuid`. Servers may choose the same; answers keep the order.
+  using RequestKey = std::pair<int, std::string>;
+
+  void OnAnswer(const RequestKey& key, const GameMessage& answer);
   void OnNotice(uint32_t task_id, const GameMessage& notice) const;
 
-  std::map<std::string, Request> requests_;  // without an answer yet
+  std::multimap<RequestKey, Request> requests_;  // without an answer yet
   std::map<uint32_t, Task> tasks_;
 };
 
