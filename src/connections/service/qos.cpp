@@ -18,6 +18,7 @@
 #include "http/transfer.h"
 #include "platform/clock.h"
 #include "platform/process.h"
+#include "platform/text.h"
 
 namespace pelmo {
 namespace {
@@ -27,12 +28,13 @@ constexpr size_t kMostIntegers = 30, kMostTexts = 10, kLongestText = 127;
 constexpr size_t kMostKept = 4096;
 constexpr std::chrono::milliseconds kPostLimit{5000};
 
-/// What fits, and whole characters.
-std::string Cut(const std::string& text) {
-  if (text.size() <= kLongestText) return text;
+/// What fits, and whole characters. A reply may be in any encoding, and would spoil the report.
+std::string Cut(std::string_view text) {
+  std::string valid = platform::ToUtf8(platform::ToWide(text.substr(0, kLongestText + 1)));
+  if (valid.size() <= kLongestText) return valid;
   size_t end = kLongestText;
-  while (end > 0 && (text[end] & 0xC0) == 0x80) --end;
-  return text.substr(0, end);
+  while (end > 0 && (valid[end] & 0xC0) == 0x80) --end;
+  return valid.substr(0, end);
 }
 
 /// Puts what all reports have before what the record says.

@@ -36,6 +36,7 @@ TEST(Qos, PostsWhatFitsIntoAReport) {
   QosRecord large{.kind = -8};
   for (int i = 0; i < 30; ++i) large.integers.push_back(i);
   for (int i = 0; i < 9; ++i) large.texts.push_back(std::string(126, 'x') + "é");
+  large.texts[1] = "in another encoding: \xD6\xD0";
   EXPECT_TRUE(qos.Report(large));
   EXPECT_TRUE(qos.Stop());
   EXPECT_FALSE(qos.Report({.kind = 9}));
@@ -54,6 +55,7 @@ TEST(Qos, PostsWhatFitsIntoAReport) {
   EXPECT_EQ(reports[1]["texts"].size(), 10u);
   EXPECT_THAT(reports[1]["texts"][3].asString(), HasSubstr("#-1#0#900001#0#0#0"));
   EXPECT_EQ(reports[1]["texts"][4], std::string(126, 'x')) << "half a character is none";
+  EXPECT_THAT(reports[1]["texts"][5].asString(), StartsWith("in another encoding: \uFFFD"));
 }
 
 TEST(Qos, ReportsAFailedPostOnce) {

@@ -28,8 +28,9 @@ bool IsSecretName(std::string_view name) {
                                 "usid", "signature", "verifier", "authorization"}) {
     if (lower.find(word) != std::string::npos) return true;
   }
-  // Whoever has the code of a gift can use it; with the other one an order is paid.
-  if (lower == "gift" || lower == "url_params") return true;
+  // Whoever has the code of a gift can use it; with the page an order is paid, and an upload's
+  // session vouches for its slices.
+  if (lower == "gift" || lower == "url_params" || lower == "session") return true;
   // "key" alone is mostly the name of something.
   return lower.ends_with("sign") || lower.ends_with("pwd") ||
          (lower.ends_with("key") && lower != "key");
@@ -38,6 +39,12 @@ bool IsSecretName(std::string_view name) {
 /// Words that are secrets in an address, and harmless elsewhere.
 bool IsSecretQueryName(std::string_view name) {
   return name == "key" || name == "code" || name == "sig";
+}
+
+/// The text form of a message has a field that our schema does not know as `7: "..."`: nobody can
+/// say what is in it.
+bool IsUnknownField(std::string_view name, std::string_view rest) {
+  return rest.starts_with(": \"") && name.find_first_not_of("0123456789") == name.npos;
 }
 
 /// Also in an address that is itself a value of a query.
@@ -182,7 +189,10 @@ std::string Redact(std::string_view text) {
       const std::string_view name = text.substr(begin, at - begin);
       Value value(text, at);
       if (!value.FindBegin()) continue;
-      if (!IsSecretName(name) && !(IsSecretQueryName(name) && BeginsInQuery(text, begin))) continue;
+      if (!IsSecretName(name) && !(IsSecretQueryName(name) && BeginsInQuery(text, begin)) &&
+          !IsUnknownField(name, text.substr(at))) {
+        continue;
+      }
       if (!value.FindEnd()) continue;
       hide(value.begin(), value.end());
       at = value.end();

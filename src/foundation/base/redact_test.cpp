@@ -30,6 +30,7 @@ TEST(Redact, HidesSecretsWhereverTheyStandBesideTheirName) {
       {R"({"tickets":["a","b"],"key":"name"})", R"({"tickets":***,"key":"name"})"},
       {R"("{\"ticket\":\"abc\",\"id\":5}")", R"("{\"ticket\":\"***\",\"id\":5}")"},
       {"{\"ticket\"\n:\t\"abc\",\"token\":\r\n 5}", "{\"ticket\"\n:\t\"***\",\"token\":\r\n ***}"},
+      {R"({"code":2,"data":{"session":"abc"}})", R"({"code":2,"data":{"session":"***"}})"},
       // JSON in addresses and on pages
       {"p=%7B%22ticket%22%3A%22abc%22%2C%22id%22%3A5%7D",
        "p=%7B%22ticket%22%3A%22***%22%2C%22id%22%3A5%7D"},
@@ -39,6 +40,7 @@ TEST(Redact, HidesSecretsWhereverTheyStandBesideTheirName) {
       {"ticket_info { ticket: \"\\001\\\"x\" id: 5 }", "ticket_info { ticket: \"***\" id: 5 }"},
       {"gift_info_list { gift: \"AB-12\" gift_type: 1 } url_params: \"order=7\"",
        "gift_info_list { gift: \"***\" gift_type: 1 } url_params: \"***\""},
+      {"result: 0 7: \"abc\" 3 { 4: \"x\" 5: 12 }", "result: 0 7: \"***\" 3 { 4: \"***\" 5: 12 }"},
       // nothing to hide
       {"[Login]ticket is missing, game_id = [7], 50% done",
        "[Login]ticket is missing, game_id = [7], 50% done"},
