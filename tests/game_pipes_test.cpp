@@ -13,6 +13,7 @@
 #include <numeric>
 #include <optional>
 
+#include "account/player.h"
 #include "account_ticket.h"
 #include "core/common_info.h"
 #include "core/platform_info.h"
@@ -21,6 +22,7 @@
 #include "http/transfer_settings.h"
 #include "link/link_testing.h"
 #include "link/named_pipe_mgr.h"
+#include "orva/login_account_mgr.h"
 #include "orva/platform.h"
 #include "orva/platform_side.h"
 #include "orva/query_protocol_mgr.h"
@@ -36,6 +38,7 @@ namespace pelmo {
 namespace {
 
 using namespace ::orva::orva_game_protocol;
+using ::testing::EndsWith;
 using ::testing::StartsWith;
 using namespace std::string_literals;
 
@@ -452,6 +455,39 @@ TEST_F(GamePipes, CutOffWhoSendsTooMuchAndPassOverGarbage) {
   EXPECT_EQ(CommonInfo::Instance().GetLongValue(LongKey::kStorageQuota), 1024u)
       << "a server cannot say who plays, and what he has";
   EXPECT_TRUE(IsReachable());
+}
+
+TEST_F(GamePipes, KeepPlayersApartAndGiveThemBackWhatIsTheirs) {
+  const auto what_is_his = [] {
+    const CommonInfo& common = CommonInfo::Instance();
+    OrvaYXAccountLoginInfo login;
+    OrvaLoginAccountMgr::Instance().GetYXAccountLoginInfo(&login);
+    return fmt::format("{} {} {} {} {}", common.GetWStringValue(FolderKey::kUserDataFolder),
+                       common.GetWStringValue(FolderKey::kCloudRootFolder),
+                       StorageHvbHelper::Instance().GetStorageID(kGame),
+                       common.GetLongValue(LongKey::kStorageQuota), login.skey.text());
+  };
+  const auto tell = [](OrvaID player, const std::string& folder) {
+    OrvaGameMessage start;
+    start.set_cmd(ORVA_TG_GAME_INITIALIZE_INFO);
+    OrvaGameInitializeInfo& info = *start.mutable_initialize_info() = InitializeInfo(player);
+    info.set_user_data_path(folder);
+    info.set_storage_id(player);
+    info.set_skey("key of " + info.nick_name());
+    *info.mutable_game_authority_info() = Ticket(player);
+    Receive(start);
+  };
+  tell(kPlayer, "C:\\users\\ada");
+  const std::string adas = what_is_his();
+  EXPECT_THAT(adas, EndsWith("1024 key of Ada"));
+  SetPlayer({.id = kPlayer + 1});
+  EXPECT_EQ(what_is_his(), "  0 0 ");
+  tell(kPlayer + 1, "C:\\users\\bo");
+  EXPECT_EQ(what_is_his(), "C:\\users\\bo C:\\users\\bo 700002 1024 key of Bo");
+  SetPlayer({.id = kPlayer, .account = kAccount, .name = "Ada"});
+  EXPECT_EQ(what_is_his() + "key of Ada", adas) << "the client has Bo now";
+  tell(kPlayer, "C:\\users\\ada");
+  EXPECT_EQ(what_is_his(), adas);
 }
 
 /// The last test: another player's platform stays.

@@ -1,5 +1,10 @@
 #include "api/storage_link.h"
 
+#include <map>
+#include <optional>
+#include <string>
+#include <utility>
+
 #include "account/player.h"
 #include "base/guarded.h"
 #include "cloud_saves/identity_files.h"
@@ -52,6 +57,39 @@ void ApplyToPlayer(const OrvaGameInitializeInfo& info) {
   ApplyPlace(info);
 }
 
+/// Where a player's files are, for when he comes back.
+struct Places {
+  OrvaGameInitializeInfo saves;  // as the client would tell it
+  std::string user_data;         // empty where nobody has named it
+};
+
+/// Nothing while his saves have no place yet.
+std::optional<Places> PlacesOf(OrvaID leaving) {
+  const CommonInfo& common = CommonInfo::Instance();
+  StorageHvbHelperImpl& helper = StorageHvbHelperImpl::Instance();
+  if (leaving == 0 ||
+      (common.GetWStringValue(FolderKey::kCloudRootFolder).empty() && !helper.IsFolderInUse())) {
+    return std::nullopt;
+  }
+  OrvaGameInitializeInfo saves;
+  saves.set_game_id(CurrentGame());
+  saves.set_user_data_path(helper.FolderOf(leaving));
+  saves.set_storage_id(helper.GetStorageID(CurrentGame()));
+  saves.set_quota(common.GetLongValue(LongKey::kStorageQuota));
+  saves.set_enable_storage_for_app(helper.IsCloudStorageEnabledForApp());
+  saves.set_enable_storage_for_player(helper.IsCloudStorageEnabledForPlayer());
+  return Places{saves, common.GetWStringValue(FolderKey::kUserDataFolder)};
+}
+
+void GiveBack(const Places& places) {
+  ApplyToPlayer(places.saves);
+  CommonInfo& common = CommonInfo::Instance();
+  common.Clear(FolderKey::kUserDataFolder);
+  if (!places.user_data.empty()) {
+    common.SetWStringValue(FolderKey::kUserDataFolder, places.user_data);
+  }
+}
+
 /// Games also start where nobody has asked the cloud since the platform's program began.
 void KnowStorageID(const OrvaGameInitializeInfo& info) {
   StorageHvbHelper& helper = StorageHvbHelper::Instance();
@@ -72,11 +110,15 @@ void StartStorageLink() {
              FinishReplacementIfUnclaimed(storage_id,
                                           GenerateLocalPath(cloud_storage, storage_id, ""));
            }});
-  BeforeOtherPlayer([](OrvaID next) {
+  // While the game runs, the files of all who have played stay where they are.
+  static auto& left = *new std::map<OrvaID, Places>;
+  BeforeOtherPlayer([](OrvaID leaving, OrvaID next) {
     OrvaRemoteStorageImpl::OnPlayerLeaves();
     ClientInfo().With([=](const OrvaGameInitializeInfo& info) {
+      if (auto places = PlacesOf(leaving)) left[leaving] = *std::move(places);
       StorageHvbHelperImpl::Instance().ForgetPlayer();
       CommonInfo::Instance().Clear(FolderKey::kUserDataFolder);
+      if (const auto known = left.find(next); known != left.end()) GiveBack(known->second);
       if (info.orva_id() == next) ApplyToPlayer(info);
     });
   });

@@ -16,6 +16,19 @@ constexpr uint32_t kNoSuchPackage = 1364;
 
 std::string PipeName(const std::string& name) { return "\\\\.\\pipe\\orva_base_pipe" + name; }
 
+/// A program that the host is just starting holds copies of all that was open, and so the name of
+/// an earlier pipe, until it has begun.
+std::unique_ptr<platform::MessagePipe> CreatePipe(const std::string& name, std::stop_token stop) {
+  constexpr int kTries = 50;
+  constexpr std::chrono::milliseconds kBeforeNextTry{2};
+  for (int tries = 1;; ++tries) {
+    auto pipe = platform::MessagePipe::Create(PipeName(name), platform::PipeDirection::kDuplex,
+                                              kPipeBuffer);
+    const bool is_taken = !pipe && platform::LastError() == platform::kAlreadyExists;
+    if (!is_taken || tries == kTries || !Pause(kBeforeNextTry, stop)) return pipe;
+  }
+}
+
 }  // namespace
 
 std::shared_ptr<BaseNamedPipe> BaseNamedPipe::Create(std::string name, bool is_server,
@@ -39,8 +52,7 @@ bool BaseNamedPipe::Start(std::chrono::milliseconds timeout, bool wait) {
   ORVA_LOG(kTrace, "{} Pipe:{}", is_server_ ? "Create" : "Connect", name_);
   timeout_ = timeout;
   if (is_server_) {
-    pipe_ = platform::MessagePipe::Create(PipeName(name_), platform::PipeDirection::kDuplex,
-                                          kPipeBuffer);
+    pipe_ = CreatePipe(name_, stop_.get_token());
     if (!pipe_) ORVA_LOG(kError, "Create pipe {} failed", name_);
   }
   if ((is_server_ && !pipe_) || !read_thread_.Start([this] { ReadThread(); })) {

@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "link/link_testing.h"
+#include "platform/process_testing.h"
 
 namespace pelmo {
 namespace {
@@ -64,6 +67,17 @@ TEST(BaseNamedPipe, WaitsForTheNextClient) {
     EXPECT_TRUE(server.Told(events)) << server.told;
   }
   EXPECT_TRUE(server.Told("up0 abc down109 up0 abc down109 up1460 ")) << server.told;
+}
+
+TEST(BaseNamedPipe, TakesTheNameOfAnEarlierOneWhileTheHostStartsAProgram) {
+  End earlier(true, true);
+  ASSERT_TRUE(earlier.pipe->Start());
+  platform::ChildProcess program([](const auto&) {
+    std::this_thread::sleep_for(20ms);
+    return 0;
+  });
+  earlier.pipe->Stop();
+  EXPECT_TRUE(End(true, true).pipe->Start());
 }
 
 TEST(BaseNamedPipe, EndsWithPeersThatBreakTheRules) {

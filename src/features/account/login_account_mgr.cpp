@@ -6,6 +6,7 @@
 #include <string_view>
 #include <utility>
 
+#include "account/login_accounts.h"
 #include "base/guarded.h"
 #include "base/log.h"
 #include "orva/callback_mgr.h"
@@ -80,6 +81,12 @@ class OrvaLoginAccountMgrImpl final : public OrvaLoginAccountMgr {
     return kSuccess;
   }
 
+  void Forget() {
+    account_type_ = 0;
+    yx_info_.Set({});
+    mivo_info_.Set({});
+  }
+
   bool IsAccountTicketAvailable() override {
     const bool available = ticket_available_;
     ORVA_LOG(kTrace, "[OrvaLoginAccountMgr]IsAccountTicketAvailable, ret = [{}]",
@@ -101,11 +108,15 @@ class OrvaLoginAccountMgrImpl final : public OrvaLoginAccountMgr {
   std::atomic<bool> ticket_available_ = false;
 };
 
-}  // namespace
-
-OrvaLoginAccountMgr& OrvaLoginAccountMgr::Instance() {
-  static OrvaLoginAccountMgr& accounts = *new OrvaLoginAccountMgrImpl;
+OrvaLoginAccountMgrImpl& Accounts() {
+  static auto& accounts = *new OrvaLoginAccountMgrImpl;
   return accounts;
 }
+
+}  // namespace
+
+OrvaLoginAccountMgr& OrvaLoginAccountMgr::Instance() { return Accounts(); }
+
+void ForgetLoginAccounts() { Accounts().Forget(); }
 
 }  // namespace pelmo

@@ -1,5 +1,6 @@
 #include "account/player.h"
 
+#include "account/login_accounts.h"
 #include "base/guarded.h"
 #include "core/common_info.h"
 #include "service/qos.h"
@@ -51,8 +52,10 @@ void Publish(const Player& player) {
   common.SetLongValue(LongKey::kPlayer, player.id);
 }
 
-Guarded<std::function<void(OrvaID)>>& LeavingCall() {
-  static auto& call = *new Guarded<std::function<void(OrvaID)>>([](OrvaID) {});
+using LeavingCallback = std::function<void(OrvaID leaving, OrvaID next)>;
+
+Guarded<LeavingCallback>& LeavingCall() {
+  static auto& call = *new Guarded<LeavingCallback>([](OrvaID, OrvaID) {});
   return call;
 }
 
@@ -62,7 +65,8 @@ bool SignIn(Players& players, const Player& player) {
   const bool is_other = !IsSame(current, player);
   if (is_other && (current.id != 0 || current.account != 0)) {
     CommonInfo::Instance().SetLongValue(LongKey::kPlayer, 0);
-    LeavingCall().Get()(player.id);
+    LeavingCall().Get()(current.id, player.id);
+    if (current.id != 0) ForgetLoginAccounts();  // the platform's program keeps its own
   }
   if (is_other) {
     current = {};
@@ -92,7 +96,7 @@ void SetPlayer(const Player& player) {
   if (is_other) OtherPlayerCall().Get()();
 }
 
-void BeforeOtherPlayer(std::function<void(OrvaID)> call) { LeavingCall().Set(std::move(call)); }
+void BeforeOtherPlayer(LeavingCallback call) { LeavingCall().Set(std::move(call)); }
 
 void OnOtherPlayer(std::function<void()> call) { OtherPlayerCall().Set(std::move(call)); }
 

@@ -38,7 +38,7 @@ void SetPlayer(const Player& player);
 Player GetPlayer();
 
 /// Called before another player takes the place of the one who plays, while nobody does.
-void BeforeOtherPlayer(std::function<void(OrvaID next)> call);
+void BeforeOtherPlayer(std::function<void(OrvaID leaving, OrvaID next)> call);
 
 /// Called when another player has signed in and all that is his is in its place.
 void OnOtherPlayer(std::function<void()> call);

@@ -97,12 +97,12 @@ TEST(Player, OfTheClientPlaysOnlyWhileNobodyElseDoes) {
 TEST(Player, IsHisAccountOnThePlatformsSide) {
   SetPlayer({.account = 900001});
   int leaving = 0;
-  BeforeOtherPlayer([&](OrvaID) { ++leaving; });
+  BeforeOtherPlayer([&](OrvaID, OrvaID) { ++leaving; });
   SetPlayer({.account = 900001, .web_ticket = "web"});
   EXPECT_EQ(leaving, 0);
   SetPlayer({.account = 900002});
   EXPECT_EQ(leaving, 1) << "his saves would be the next one's";
-  BeforeOtherPlayer([](OrvaID) {});
+  BeforeOtherPlayer([](OrvaID, OrvaID) {});
 }
 
 TEST(LoginHelper, TellsWhoIsSignedIn) {

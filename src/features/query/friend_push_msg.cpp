@@ -43,11 +43,13 @@ class FriendPushMsgImpl final : public FriendPushMsg {
                                .method = "FriendsServer.PushMessageToOneFriend",
                                .request = "",
                                .response = " success"};
+    const uint64_t sender = CurrentAccount();
     std::lock_guard one_at_a_time(lock_);
     ORVA_LOG(kTrace, "[PushMsg]SendMessage, cmd_id = {}", cmd_id);
     if (message == nullptr || size == 0) {
       return ORVA_FAIL(kEmptyMessageResult, "[PushMsg]SendMessage, size = [{}]", size);
     }
+    if (CurrentAccount() != sender) return kNotSentResult;  // who plays now has not written it
     auto request =
         NewMessage<::orva::PushMessageToOneFriendRequest>(game_id, cmd_id, message, size);
     request.set_to_hvb_id(hvb_id);

@@ -1,14 +1,18 @@
 #include "orva/friend_push_msg.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include <atomic>
 #include <thread>
+#include <vector>
 
 #include "core/common_info.h"
 #include "service/sandbox_testing.h"
 
 namespace pelmo {
 namespace {
+
+using ::testing::UnorderedElementsAre;
 
 constexpr OrvaGameID kGame = 2000123;
 constexpr uint64_t kAda = 900001, kBjorn = 900002, kChloe = 900003, kStranger = 900009;
@@ -63,6 +67,24 @@ TEST(FriendPushMsg, SendsNothingInTheNameOfTheNextPlayer) {
   CommonInfo::Instance().SetLongValue(LongKey::kAccount, kBjorn);
   sender.join();
   EXPECT_EQ(host.AskJson("/sandbox/messages").size(), 50u);
+
+  // Messages to one friend wait for each other.
+  host.SetFaults(R"([{"do": "delay", "seconds": 1, "times": 1}])");
+  CommonInfo::Instance().SetLongValue(LongKey::kAccount, kAda);
+  OrvaResult results[2];
+  const auto before = host.AskJson("/sandbox/requests").size();
+  std::atomic<int> begun = 0;
+  std::vector<std::thread> senders;
+  for (OrvaResult& result : results) {
+    senders.emplace_back([&] {
+      ++begun;
+      result = FriendPushMsg::Instance().SendMessage(kGame, kBjorn, 7, "b", 1, false);
+    });
+  }
+  while (begun < 2 || host.AskJson("/sandbox/requests").size() == before) std::this_thread::yield();
+  CommonInfo::Instance().SetLongValue(LongKey::kAccount, kChloe);
+  for (std::thread& thread : senders) thread.join();
+  EXPECT_THAT(results, UnorderedElementsAre(kSuccess, 1061004));
 }
 
 TEST(FriendPushMsg, RefusesWhatIsNoMessage) {

@@ -85,9 +85,13 @@ std::string StorageHvbHelperImpl::PlayerFolder() {
   std::string folder;
   do {  // the folder must be his
     player = CurrentPlayer();
-    folder = CommonInfo::Instance().GetWStringValue(FolderKey::kCloudRootFolder);
+    folder = FolderOf(player);
   } while (player != CurrentPlayer());
-  if (player == 0) return {};
+  return player != 0 ? folder : std::string();
+}
+
+std::string StorageHvbHelperImpl::FolderOf(OrvaID player) {
+  const std::string folder = CommonInfo::Instance().GetWStringValue(FolderKey::kCloudRootFolder);
   return !folder.empty() ? folder
                          : GetModulePathPart(kProcessFolder) + '\\' + std::to_string(player);
 }

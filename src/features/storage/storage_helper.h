@@ -90,6 +90,8 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
 
   /// In which the player's "cloud_storage" folder lies; empty without a player.
   static std::string PlayerFolder();
+  /// The same for one who is just coming or leaving.
+  static std::string FolderOf(OrvaID player);
   /// Whether the game has opened saves since the player came: they stay where they are.
   bool IsFolderInUse() const;
 

@@ -46,11 +46,12 @@ bool OrvaPaymentImpl::SendPayGoodsRequest(const OrvaPayProductRequest& order, ui
            "refer_price = [{}]",
            order.game_id, order.goods_id, order.goods_num, order.refer_price);
   return PostPayment<OrvaPayProductResponse>(
-      kOrvaPayProductResponse, tag, [order](OrvaPayProductResponse* record) {
+      kOrvaPayProductResponse, tag,
+      [order, account = CurrentAccount()](OrvaPayProductResponse* record) {
         constexpr std::string_view kName = "[OrvaPayment]DoSendPayGoodsRequest";
         ORVA_LOG(kTrace, "{}, event_id = [{}]", kName, record->tag);
         ::orva::BuyGoodsRequest request;
-        request.set_hvbid(CurrentAccount());
+        request.set_hvbid(account);
         request.set_game_id(order.game_id);
         request.set_goods_id(order.goods_id);
         request.set_goods_num(order.goods_num);
@@ -73,11 +74,11 @@ uint32_t OrvaPaymentImpl::SendPayGoodsListRequest(const OrvaPayProductListReques
   }
   ORVA_LOG(kTrace, "[OrvaPayment]SendPayGoodsListRequest, game_id = [{}], order_id = [{}]",
            order.game_id, order.order_id.text());
-  const auto fill = [order](OrvaPayProductListResponse* record) {
+  const auto fill = [order, account = CurrentAccount()](OrvaPayProductListResponse* record) {
     constexpr std::string_view kName = "[OrvaPayment]DoSendPayGoodsListRequest";
     ORVA_LOG(kTrace, "{}, event_id = [{}]", kName, record->tag);
     ::orva::BuyGoodsListRequest request;
-    request.set_hvbid(CurrentAccount());
+    request.set_hvbid(account);
     request.set_game_id(order.game_id);
     request.set_orderid(order.order_id.text());
     request.set_extra_info(order.extra_info.text());
@@ -122,12 +123,13 @@ bool OrvaPaymentImpl::QueryOrderStatus(OrvaGameID game_id, uint32_t tag) {
   }
   ORVA_LOG(kTrace, "[OrvaPayment]QueryOrderStatus, game_id = [{}]", game_id);
   return PostPayment<OrvaQueryOrderStatusResponse>(
-      kOrvaQueryOrderStatusResponse, tag, [game_id](OrvaQueryOrderStatusResponse* record) {
+      kOrvaQueryOrderStatusResponse, tag,
+      [game_id, account = CurrentAccount()](OrvaQueryOrderStatusResponse* record) {
         ServerCall call =
             Call("[OrvaPayment]DoQueryOrderStatus", "PaymentLogServer.QueryPaymentState");
         call.failure = ", invoke failed, errCode = [{}]";
         ::orva::QueryPaymentStateRequest request;
-        request.set_hvb_id(CurrentAccount());
+        request.set_hvb_id(account);
         request.set_game_id(game_id);
         ::orva::QueryPaymentStateResponse response;
         record->result = AskPayment(call, request, &response);

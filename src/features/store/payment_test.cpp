@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 #include "base/redact.h"
 #include "core/common_info.h"
 #include "core/platform_info.h"
@@ -111,6 +113,20 @@ TEST_F(PaymentTest, OrdersAListUnderTheGamesOwnNumber) {
   EXPECT_EQ(page.result, 1010013);
   EXPECT_EQ(page.url_params, "");
   EXPECT_EQ(page.order_id, "order 1");
+}
+
+TEST_F(PaymentTest, LetsNobodyPayForTheLastPlayer) {
+  static std::atomic<bool> workers_are_free = false;
+  for (int i = 0; i < 8; ++i) PostAsyncTask([] { workers_are_free.wait(false); });
+  const uint32_t order = Payment().SendPayGoodsRequest({.game_id = kGame, .goods_num = 1});
+  CommonInfo::Instance().SetLongValue(LongKey::kAccount, 900002);
+  workers_are_free = true;
+  workers_are_free.notify_all();
+  EXPECT_EQ(Wait<OrvaPayProductResponse>(kOrvaPayProductResponse, order).result, 0);
+  EXPECT_EQ(Wait<OrvaQueryOrderStatusResponse>(kOrvaQueryOrderStatusResponse,
+                                               Payment().QueryOrderStatus(kGame))
+                .err_msg,
+            "no order");
 }
 
 TEST_F(PaymentTest, PricesBuysAndCancelsACart) {

@@ -13,7 +13,8 @@
 
 namespace pelmo {
 
-/// Lets a worker fill the record of a tag, and brings it, unless `fill` answers false.
+/// Lets a worker fill the record of a tag, and brings it, unless `fill` answers false. Who pays is
+/// settled before: another player may have signed in when it runs.
 template <class Record, class Fill>
 bool PostPayment(uint32_t event_id, uint32_t tag, Fill fill) {
   return PostOperation([event_id, tag, fill = std::move(fill)] {

@@ -133,9 +133,9 @@ uint32_t OrvaPaymentImpl::QueryUserGift(const char* params_json) {
   }
   const int32_t type = CartNumber(params, "gift_type");
   ORVA_LOG(kTrace, "[OrvaPayment]QueryUserGift, gift_type=[{}]", type);
-  const auto fill = [type](QueryUserGiftResponseInfo* record) {
+  const auto fill = [type, account = CurrentAccount()](QueryUserGiftResponseInfo* record) {
     ::orva::QueryUserGiftRequest request;
-    request.set_hvbid(CurrentAccount());
+    request.set_hvbid(account);
     SetEnum(&request, request.kGiftTypeFieldNumber, type);
     ::orva::QueryUserGiftResponse response;
     Json::Value answer =
@@ -155,9 +155,9 @@ uint32_t OrvaPaymentImpl::GetShoppingCartPrice(const char* params_json) {
   static constexpr std::string_view kWorker = "[OrvaPayment]DoGetShoppingCartPrice";
   return PostCart<GetShoppingCartPriceResponseInfo>(
       "GetShoppingCartPrice", kWorker, kGetShoppingCartPriceResponseInfo, params_json,
-      [](const Json::Value& cart) {
+      [account = CurrentAccount()](const Json::Value& cart) {
         ::orva::GetShoppingCartPriceRequest request;
-        request.set_hvbid(CurrentAccount());
+        request.set_hvbid(account);
         FillPriceRequest(cart, &request);
         ::orva::GetShoppingCartPriceResponse response;
         Json::Value answer =
@@ -177,8 +177,7 @@ uint32_t OrvaPaymentImpl::BuyShoppingCart(const char* params_json) {
   static constexpr std::string_view kWorker = "[OrvaPayment]DoBuyShoppingCart";
   return PostCart<BuyShoppingCartResponseInfo>(
       "BuyShoppingCart", kWorker, kBuyShoppingCartResponseInfo, params_json,
-      [](const Json::Value& cart) {
-        const uint64_t account = CurrentAccount();
+      [account = CurrentAccount()](const Json::Value& cart) {
         ::orva::BuyShoppingCartRequest request;
         FillSessionStamp(&request);
         request.mutable_stamp()->mutable_credential()->set_userid(account);
@@ -198,9 +197,9 @@ uint32_t OrvaPaymentImpl::CancelShoppingCartOrder(const char* params_json) {
   static constexpr std::string_view kWorker = "[OrvaPayment]DoCancelShoppingCartOrder";
   return PostCart<CancelShoppingCartOrderResponseInfo>(
       "CancelShoppingCartOrder", kWorker, kCancelShoppingCartOrderResponseInfo, params_json,
-      [](const Json::Value& cart) {
+      [account = CurrentAccount()](const Json::Value& cart) {
         ::orva::CancelShoppingCartOrderRequest request;
-        request.set_hvbid(CurrentAccount());
+        request.set_hvbid(account);
         if (const auto* token = FindJsonMember(cart, "token_id")) {
           request.set_token_id(CartText(*token));
         }

@@ -4,6 +4,7 @@
 #include "core/sdk_global.h"
 #include "platform/process_testing.h"
 #include "tasks/task_testing.h"
+#include "work_records/record_files.h"
 #include "work_records/signatures.h"
 #include "work_records/work_records.h"
 #include "work_records/works_testing.h"
@@ -61,6 +62,18 @@ TEST_F(DownloadRunTest, KnowsAnInstalledVersionWhateverNumberItsDescriptionHas) 
   EXPECT_TRUE(Sync(*work));
   EXPECT_EQ(CallsOf("GetTicket"), tickets);
   SandboxHost::Instance().SetFaults("[]");
+}
+
+TEST_F(DownloadRunTest, StaysInItsFolderWhoeverPlaysNext) {
+  const Work work(UserSpaceBaseHelperImpl::Instance().OpenSpaceWork(
+                      {.orva_id = kAda, .game_id = kExample}, 77, kOrvaSpaceWorkTypeScreenShot),
+                  [](SpaceWork* opened) { opened->Release(); });
+  const std::string folder = work->GetPaths().folder;
+  EXPECT_FALSE(Sync(*work)) << "nobody has made it";
+  SetGameFolder(kExample, folder_ / "next");
+  EXPECT_EQ(work->GetPaths().folder, folder);
+  SetGameFolder(kExample, "");
+  RemoveDir(folder);
 }
 
 TEST_F(DownloadRunTest, BeginsForAWorkThatWasMadeOrListedLongAgo) {

@@ -71,6 +71,7 @@ template <class Run, class... Parts>
 bool SpaceWork::BeginRun(WorkCaller caller, const OrvaBaseString& user_data, Parts&&... parts) {
   const OrvaSpaceWorkID id = GetSpaceWorkID();
   if (IsSyncing()) return false;
+  user_data_path_.Set(GetUserDataPath());  // its files come there, whoever names another one now
   SyncStart start{
       .work = shared_from_this(), .caller = std::move(caller), .user_data = user_data.text()};
   if (id != 0) {
