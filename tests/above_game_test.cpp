@@ -334,8 +334,12 @@ TEST_F(AboveGame, EveryRequestIsAnswered) {
   Send(PageRequest(kGame, 5, servers.Url("/?") + std::string(2048, 'x')));
   EXPECT_EQ(Created(), kFailure) << "its address cannot be passed on";
   Send(PageRequest(kOtherGame, 6, servers.Url("/web/shop.html")));
-  OpenPage(5, "/web/shop.html");
+  GameMessage tall = PageRequest(kGame, 5, servers.Url("/web/lanterns.html"));
+  tall.mutable_create_browser_request()->set_height(3000);
+  Send(tall);
   EXPECT_EQ(Created(), kSuccess) << "and nothing for the page above another game";
+  EXPECT_TRUE(Act("Lanterns", "xdotool getwindowgeometry $W | grep -Eq '600x(7|80)'"))
+      << "on the screen";
   ClosePage(5);
   EXPECT_EQ(Closed(), kSuccess);
 }

@@ -214,6 +214,11 @@ TEST_F(Game, IsNotStoppedByAPageThatAsksThePlayer) {
   ASSERT_TRUE(WaitFor("loaded /web/shop.html"));
   page_->ExecuteScriptEvent(u"ask", u"Really?");
   EXPECT_TRUE(WaitFor("answered false"));
+  page_->AddJsEventListener(u"pays");
+  Click(600, 22);
+  EXPECT_TRUE(WaitFor("pays silver")) << "without a list on the player's screen";
+  page_->Navigate(Utf8ToWide(web + "/status/401").c_str());
+  EXPECT_TRUE(WaitFor("loaded /status/401")) << "without a password";
 }
 
 TEST_F(Game, HasOnePictureAtATimeForAsLongAsItLikes) {

@@ -97,13 +97,15 @@ GdkRectangle AreaOf(GdkWindow* game) {
   return area;
 }
 
-/// Corners are 1 to 4, row by row; 0 is the centre.
-GdkPoint PlaceIn(const GdkRectangle& area, int width, int height, const Json::Value& command) {
+/// Corners are 1 to 4, row by row; 0 is the centre. A game counts in pixels, also where `scale` of
+/// them are one of ours.
+GdkPoint PlaceIn(const GdkRectangle& area, int width, int height, int scale,
+                 const Json::Value& command) {
   constexpr int kMargin = 16;
   const int right = std::max(area.width - width, 0), bottom = std::max(area.height - height, 0);
   GdkPoint place = {right / 2, bottom / 2};
   if (command.isMember("left")) {
-    place = {command["left"].asInt(), command["top"].asInt()};
+    place = {command["left"].asInt() / scale, command["top"].asInt() / scale};
   } else if (const int corner = command["position"].asInt(); corner != 0) {
     place = {corner % 2 == 1 ? kMargin : right - kMargin, corner <= 2 ? kMargin : bottom - kMargin};
   }
@@ -131,8 +133,12 @@ void PlaceAbove(GtkWindow* window, const Json::Value& command) {
   if (command.isMember("process")) StandAbove(window, command["process"].asUInt());
   const int width = command["width"].asInt(), height = command["height"].asInt();
   gtk_window_resize(window, width, height);
-  const GdkPoint place = PlaceIn(AreaOf(GameOf(window)), width, height, command);
-  gtk_window_move(window, place.x, place.y);
+  const int scale = gtk_widget_get_scale_factor(GTK_WIDGET(window));
+  const GdkPoint place = PlaceIn(AreaOf(GameOf(window)), width, height, scale, command);
+  // What is larger than a game's window would reach beyond the screen's edge with it.
+  const GdkRectangle screen = AreaOf(nullptr);
+  gtk_window_move(window, std::clamp(place.x, 0, std::max(screen.width - width, 0)),
+                  std::clamp(place.y, 0, std::max(screen.height - height, 0)));
 }
 
 void ReturnKeyboard(GtkWindow* window) {

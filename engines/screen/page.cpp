@@ -170,6 +170,14 @@ void OnCrash(WebKitWebView* view, WebKitWebProcessTerminationReason, gpointer) {
   webkit_web_view_load_alternate_html(view, kText, address, nullptr);
 }
 
+/// A link that wants a window of its own would lead nowhere.
+GtkWidget* OnNewWindow(WebKitWebView* view, WebKitNavigationAction* action, gpointer) {
+  if (webkit_navigation_action_get_navigation_type(action) == WEBKIT_NAVIGATION_TYPE_LINK_CLICKED) {
+    webkit_web_view_load_request(view, webkit_navigation_action_get_request(action));
+  }
+  return nullptr;
+}
+
 bool IsVouchedFor(GTlsCertificate* certificate, const std::string& host,
                   const std::string& ca_file) {
   if (ca_file.empty()) return false;
@@ -228,6 +236,7 @@ GtkWidget* NewPage(unsigned control) {
   g_signal_connect(view, "notify::is-loading", G_CALLBACK(OnPlace), nullptr);
   g_signal_connect(view, "notify::title", G_CALLBACK(OnTitle), nullptr);
   g_signal_connect(view, "load-failed", G_CALLBACK(OnFailure), nullptr);
+  g_signal_connect(view, "create", G_CALLBACK(OnNewWindow), nullptr);
   g_signal_connect(view, "web-process-terminated", G_CALLBACK(OnCrash), nullptr);
   g_signal_connect(view, "load-failed-with-tls-errors", G_CALLBACK(OnUnknownCertificate), nullptr);
   g_object_unref(content);

@@ -136,6 +136,28 @@ gboolean OnQuestion(GtkWidget*, WebKitScriptDialog* dialog, gpointer) {
   return TRUE;
 }
 
+/// A list would open on the player's screen, somewhere beside the picture. So a click chooses the
+/// next of its entries; keys work as ever.
+gboolean OnList(GtkWidget*, WebKitOptionMenu* list, GdkEvent*, GdkRectangle*, gpointer) {
+  const guint count = webkit_option_menu_get_n_items(list);
+  const auto item = [&](guint i) { return webkit_option_menu_get_item(list, i % count); };
+  guint chosen = 0;
+  while (chosen < count && !webkit_option_menu_item_is_selected(item(chosen))) ++chosen;
+  for (guint i = chosen + 1; i <= chosen + count; ++i) {
+    if (!webkit_option_menu_item_is_enabled(item(i))) continue;
+    webkit_option_menu_activate_item(list, i % count);
+    break;
+  }
+  webkit_option_menu_close(list);
+  return TRUE;
+}
+
+/// A server that asks for a password sends what it has for everybody.
+gboolean OnPassword(GtkWidget*, WebKitAuthenticationRequest* request, gpointer) {
+  webkit_authentication_request_authenticate(request, nullptr);
+  return TRUE;
+}
+
 /// The other side has sent memory for a picture of this size.
 void SetView(GtkWidget* page, const Json::Value& command) {
   Picture next{.width = command["width"].asInt(), .height = command["height"].asInt()};
@@ -331,8 +353,12 @@ GtkWidget* NewPicturePage(unsigned control, bool has_scroll_bars) {
   g_signal_connect(page, "notify::title", G_CALLBACK(OnTitle), nullptr);
   g_signal_connect(page, "web-process-terminated", G_CALLBACK(OnCrash), nullptr);
   g_signal_connect(page, "script-dialog", G_CALLBACK(OnQuestion), nullptr);
-  // A menu would open on the player's screen, somewhere beside the picture.
-  g_signal_connect(page, "context-menu", G_CALLBACK(+[]() -> gboolean { return TRUE; }), nullptr);
+  g_signal_connect(page, "show-option-menu", G_CALLBACK(OnList), nullptr);
+  g_signal_connect(page, "authenticate", G_CALLBACK(OnPassword), nullptr);
+  // These would open on the player's screen, too, and stay there when the page goes.
+  for (const char* request : {"context-menu", "print", "run-file-chooser", "run-color-chooser"}) {
+    g_signal_connect(page, request, G_CALLBACK(+[]() -> gboolean { return TRUE; }), nullptr);
+  }
   g_signal_connect(webkit_web_view_get_back_forward_list(WEBKIT_WEB_VIEW(page)), "changed",
                    G_CALLBACK(OnHistory), page);
   return page;

@@ -70,8 +70,23 @@ void UseStyle() {
                                             GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
 }
 
-void OpenWindow(const Json::Value& command) {
+/// What does not fit on a small screen can be scrolled in a page, but not reached beyond the edge.
+void FitOnScreen(Json::Value* command) {
+  constexpr int kTitle = 40;  // whoever draws it
+  GdkDisplay* display = gdk_display_get_default();
+  GdkMonitor* monitor = gdk_display_get_primary_monitor(display);
+  if (monitor == nullptr) monitor = gdk_display_get_monitor(display, 0);
+  if (monitor == nullptr) return;
+  GdkRectangle area;
+  gdk_monitor_get_workarea(monitor, &area);
+  (*command)["width"] = std::min((*command)["width"].asInt(), area.width);
+  (*command)["height"] = std::min((*command)["height"].asInt(), area.height - kTitle);
+}
+
+void OpenWindow(const Json::Value& wanted) {
   [[maybe_unused]] static const bool styled = (UseStyle(), true);
+  Json::Value command = wanted;
+  if (command["resizable"].asBool()) FitOnScreen(&command);
   const unsigned number = command["window"].asUInt();
   const bool is_above_game = command.isMember("process");
   GtkWidget* window =

@@ -1,7 +1,8 @@
 """Plain pages of the platform's web site, and some that a client must cope with:
 
   /pictures/NAME.png       a picture, 320 x 240
-  /status/CODE             an empty page with this status; 302 leads to a picture
+  /status/CODE             an empty page with this status; 302 leads to a picture,
+                           401 wants a password
   /cut  /slow  /hang       half a page; one that takes a second; none
   /web/server/unix_time    the time
   /web/wish_play?hvbid=ID  the games that an account wishes to play
@@ -38,7 +39,9 @@ async def picture(request):
 
 async def status(request):
     code = int(request.match_info["code"])
-    return web.Response(status=code, headers={"Location": "/pictures/title.png"} if code == 302 else {})
+    headers = {302: {"Location": "/pictures/title.png"},
+               401: {"WWW-Authenticate": "Basic", "Content-Type": "text/html"}}
+    return web.Response(status=code, headers=headers.get(code))
 
 
 async def cut_page(request):
