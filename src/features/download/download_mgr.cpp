@@ -150,16 +150,17 @@ void DownloadMgrImpl::Admit(Download_type_queue& queue) {
   const auto task = std::ranges::find(queue.waiting, false, &Download_task_desc::paused);
   if (task == queue.waiting.end()) return;
 
-  if (const uint32_t error = Start(*task); error != 0) {
-    return Fail(Place{queue, queue.waiting, task}.Take(), error);
-  }
+  // Posted first: small files come at once, and their result goes behind it.
   Async_task_mgr::Instance().PostMainThreadTask(
       [this, task_id = task->task_id, game_id = task->game_id, queue_type = task->queue_type] {
-        if (!IsRunning(task_id)) return;  // any more
+        if (!IsRunning(task_id)) return;  // it could not start, or has ended before a pause
         TellListeners([&](IDownload_mgr_event& listener) {
           listener.OnDownloadTaskRunning(task_id, game_id, queue_type);
         });
       });
+  if (const uint32_t error = Start(*task); error != 0) {
+    return Fail(Place{queue, queue.waiting, task}.Take(), error);
+  }
   ORVA_LOG(kTrace, "Download_mgr::Pimpl schedule - {} from wa to ra", task->engine_task.id);
   queue.running.splice(queue.running.end(), queue.waiting, task);
 }

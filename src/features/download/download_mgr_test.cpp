@@ -153,6 +153,11 @@ TEST_F(DownloadMgrTest, SaysOfNoTaskThatItRunsOnceItHasEnded) {
   ASSERT_TRUE(WaitForResults(1));
   PumpTasks();
   EXPECT_THAT(listener_->running, ElementsAre());
+
+  engine_.is_quick = true;
+  const uint32_t small = Download("http://h/3");
+  listener_->on_result = [&] { EXPECT_THAT(listener_->running, ElementsAre(small)); };
+  EXPECT_TRUE(WaitForResults(2));
 }
 
 TEST_F(DownloadMgrTest, BringsTheLatestProgressOnceForAFrame) {

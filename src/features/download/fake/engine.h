@@ -16,6 +16,7 @@ class FakeEngine final : public Vandu::IDownloadObject {
   std::vector<std::string> refused;  // "start"
   Vandu::IDownloadCallBack* call_back = nullptr;
   std::uint32_t last_task = 0;
+  bool is_quick = false;  // files are there as soon as they are asked for
 
   bool Was(const std::string& call) const {
     return std::find(calls.begin(), calls.end(), call) != calls.end();
@@ -41,7 +42,11 @@ class FakeEngine final : public Vandu::IDownloadObject {
     calls.push_back("create " + std::string(url) + " " + path);
     return Note("number", last_task + 1) != 0 ? ++last_task : Vandu::kNoDownload;
   }
-  std::uint32_t StartTask(std::uint32_t task) override { return Note("start", task); }
+  std::uint32_t StartTask(std::uint32_t task) override {
+    const Vandu::DownloadProgress whole{5, 5, 0};
+    if (is_quick) call_back->OnDownloadTaskProgress(task, Vandu::kDownloadFinished, &whole);
+    return Note("start", task);
+  }
   std::uint32_t StopTask(std::uint32_t task) override { return Note("stop", task); }
   std::uint32_t DeleteTask(std::uint32_t task) override { return Note("delete", task); }
   std::uint32_t SetOption(std::uint32_t option, std::uint32_t value) override {
