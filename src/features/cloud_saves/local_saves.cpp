@@ -47,8 +47,8 @@ bool Move(const std::string& source, const std::string& target) {
                    platform::LastError(), source, target);
 }
 
-/// With their records. Where both folders have a save, the changed one counts, and the other one is
-/// set aside.
+/// With their records. Where both folders have a save, however it is spelt, the changed one counts,
+/// and the other one is set aside.
 bool MoveSaves(StorageFolder& from, StorageFolder& to) {
   const auto files = from.Read();
   if (!files || !Common::CreateDirectoryRecursively(to.root())) return false;
@@ -56,13 +56,14 @@ bool MoveSaves(StorageFolder& from, StorageFolder& to) {
   Descriptions moved;
   std::set<std::string> gone;
   for (const auto& [name, file] : *files) {
-    const std::string source = from.GetFileFullPath(name), target = to.GetFileFullPath(name);
+    const std::string new_name = to.NameOf(name);
+    const std::string source = from.GetFileFullPath(name), target = to.GetFileFullPath(new_name);
     const bool is_here = Common::FileExists(source), is_there = Common::FileExists(target);
     const bool stays = is_there && (!is_here || file.Modify == "0");
     if (is_here && is_there && !Move(stays ? source : target, aside + name)) continue;
     if (is_here && !stays && !Move(source, target)) continue;  // it stays, and so does its record
     gone.insert(name);
-    if (!stays) moved[name] = file;
+    if (!stays) (moved[new_name] = file).Filename = new_name;
   }
   return to.Change([&](Descriptions& known) {
     for (const auto& [name, file] : moved) known[name] = file;
@@ -269,7 +270,7 @@ void LocalSaves::KeepUnsharedSaves(const std::string& copy, bool right_after_dow
   if (!known) return;
   Current()->Change([&](Descriptions& files) {
     for (const auto& [name, file] : *known) {
-      const auto now = files.find(name);
+      const auto now = files.find(file.IsStreamFile ? name : Current()->NameOf(name));
       const bool is_known = now != files.end();
       if (file.IsStreamFile) {  // those that are closed, but have no name in the cloud yet
         if (!file.FileBlocks.empty() && (right_after_download || !is_known)) files[name] = file;
@@ -280,15 +281,29 @@ void LocalSaves::KeepUnsharedSaves(const std::string& copy, bool right_after_dow
       if (is_shared || file.is_removed()) continue;
       const std::string path = Current()->GetFileFullPath(name);
       const bool is_there = Common::FileExists(path);
-      const bool is_games = is_known && is_listed == is_there;
+      const bool is_found =
+          is_there || (is_known && Common::FileExists(Current()->GetFileFullPath(now->first)));
+      const bool is_games = is_known && is_listed == is_found;
       if (is_games && !right_after_download) continue;
       if (is_there ||
           (Common::CreateParentFolder(path) && Common::CopyFile(old.GetFileFullPath(name), path))) {
+        if (is_known) files.erase(now);  // it may be spelt otherwise
         files[name] = file;
         files[name].NoUpload = "1";
       }
     }
   });
+}
+
+void LocalSaves::RemoveOtherSpellings() {
+  if (is_fixed_) return;
+  std::set<std::string> names;
+  Current()->ForEachFile([&](const std::string& name, const auto&) { names.insert(name); });
+  for (const std::string& name : names) {
+    const std::string known = Current()->NameOf(name);
+    if (known == name || !names.contains(known)) continue;
+    platform::DeleteFile(platform::PathText::AsSpelt(Current()->GetFileFullPath(name)));
+  }
 }
 
 void LocalSaves::ForgetSavesOfOthers() {

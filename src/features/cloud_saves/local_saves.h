@@ -68,6 +68,8 @@ class LocalSaves {
   /// of all that was there before, or from where the game wrote before it knew the work. Later on
   /// it may have changed or removed them itself.
   void KeepUnsharedSaves(const std::string& copy, bool right_after_download);
+  /// Before that: a save that came has taken the place of one whose name differs in case only.
+  void RemoveOtherSpellings();
   /// After that: what stays on other machines is described, too, but does not come.
   void ForgetSavesOfOthers();
   /// The next check finds all of them changed.

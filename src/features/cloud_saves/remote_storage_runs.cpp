@@ -366,6 +366,7 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::Download() {
   }
   ReportQuality(16, static_cast<uint32_t>(transferred->result), 0);
   if (transferred->result == kSuccess) {
+    saves_->RemoveOtherSpellings();
     saves_->KeepUnsharedSaves(BackupOf(*space_work_), true);
     saves_->KeepUnsharedSaves(saves_->storage_root() + '\\', true);
     saves_->SetStorageFilesAside();
@@ -484,6 +485,7 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::Revert(const SpaceWorkVersio
   if (transferred->has_started) ReportQuality(16, static_cast<uint32_t>(transferred->result), 0);
   // Else the next start would bring the newest version back unasked.
   if (transferred->result == kSuccess) {
+    saves_->RemoveOtherSpellings();
     saves_->KeepUnsharedSaves(BackupOf(*space_work_), true);
     saves_->ForgetSavesOfOthers();
     saves_->SetFilesModified();

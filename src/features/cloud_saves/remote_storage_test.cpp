@@ -106,6 +106,24 @@ TEST_F(CloudSaves, AreUnknownWhereTheyDoNotGo) {
   EXPECT_EQ(home_.Load("settings"), "") << "the game has removed it";
 }
 
+TEST_F(CloudSaves, AreOneWhenTheirNamesDifferInCaseOnly) {
+  home_.Save("slot.sav", "home");
+  home_.Save("settings", "for all");
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(home_.Upload(), 0u);
+  EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);  // and does not wait for it
+  away_.Save("Slot.sav", "away");
+  away_.Save("Settings", "of that machine");
+  away_.Folder().Change([](Descriptions& files) { files["Settings"].NoUpload = "1"; });
+  EXPECT_EQ(away_.Download(), 0u);
+  EXPECT_EQ(away_.Folder().Read()->size(), 2u);
+  for (const char* name : {"slot.sav", "settings"}) {
+    EXPECT_TRUE(away_.Knows(name)) << name;
+    away_.Remove(name);
+    EXPECT_EQ(away_.Load(name), "") << name << " would come back";
+  }
+}
+
 TEST_F(CloudSaves, AskWhenBothSidesHaveChanged) {
   home_.Save("slot1.sav", "home");
   EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);

@@ -54,9 +54,8 @@ bool OrvaStorageFile::Pimpl::Create() {
   if (path_.empty() || !Common::CreateParentFolder(path_)) return false;
   std::lock_guard lock(lock_);
   place_ = platform::PathText::AsSpelt(platform::RealPath(path_));
-  if (platform::FileExists(place_)) {
-    platform::SetFileAttributes(place_, platform::kAttributeNormal);
-  }
+  const bool is_new = !platform::FileExists(place_);
+  if (!is_new) platform::SetFileAttributes(place_, platform::kAttributeNormal);
   auto file = File::Open(place_, Access::kReadWrite, Share::kAll, Disposition::kOpenAlways);
   const auto size = file ? file->Size() : std::nullopt;
   // What the cloud does not have yet stays marked, for the old save is still there.
@@ -67,7 +66,13 @@ bool OrvaStorageFile::Pimpl::Create() {
     description.Remove = '0';
     description.NoUpload = '0';
   };
-  if (!size || !folder_->Change(describe)) return false;
+  if (!size) return false;
+  if (!folder_->Change(describe)) {
+    const platform::KeepLastError keep;
+    file.reset();
+    if (is_new) platform::DeleteFile(place_);  // else a removed save would be there again, empty
+    return false;
+  }
   file_ = *std::move(file);
   reads_as_empty_ = *size > 0;
   return true;

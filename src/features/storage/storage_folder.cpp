@@ -87,7 +87,15 @@ std::string StorageFolder::NameOf(std::string_view name) {
   if (!files || files->contains(normal)) return normal;
   const auto known = std::ranges::find_if(
       *files, [&](const auto& file) { return platform::SameName(file.first, normal); });
-  return known == files->end() ? normal : known->first;
+  if (known != files->end()) return known->first;
+  // A new one lies in the folders that are there.
+  const size_t length = normal.rfind('\\');
+  if (length == normal.npos) return normal;
+  const std::string path =
+      platform::PortablePath(platform::SystemPath(FilesPath() + normal.substr(0, length)));
+  const std::string found = path.substr(path.size() - std::min(path.size(), length));
+  if (platform::SameName(found, normal.substr(0, length))) normal.replace(0, length, found);
+  return normal;
 }
 
 std::optional<Descriptions> StorageFolder::Load() const {

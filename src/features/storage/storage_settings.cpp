@@ -48,7 +48,7 @@ OrvaResult StorageHvbHelperImpl::SetSyncFileOption(const OrvaBaseString& name,
   bool is_described = false;
   const auto change = [&](Descriptions& files) {
     const auto found = files.find(file_name);
-    is_described = found != files.end();
+    is_described = found != files.end() && !found->second.is_removed();
     if (!is_described) return;
     StorageFileDescription& file = found->second;
     // Uploads have passed it over until now.

@@ -142,6 +142,10 @@ TEST_F(StorageTest, KeepsSavesUnderTheirNamesWithWhatIsKnownOfThem) {
   EXPECT_FALSE(helper_.FilePersisted("a.sav")) << "it may have missed an upload";
   MarkStored("a.sav");
   EXPECT_EQ(helper_.SetSyncFileOption("none", {}), kFailure);
+  Save("gone", "");
+  helper_.RemoveFile("gone");
+  EXPECT_EQ(helper_.SetSyncFileOption("gone", {.no_upload = true}), kFailure)
+      << "the cloud would never hear that it is gone";
 
   EXPECT_EQ(helper_.RemoveFile("a.sav"), kSuccess);
   EXPECT_EQ(helper_.RemoveFile("none"), kErrorFileNotFound);
@@ -161,6 +165,8 @@ TEST_F(StorageTest, TakesNamesThatDifferInCaseForTheSameSave) {
   EXPECT_TRUE(helper_.IsFileExist("SAVES/slot.sav"));
   EXPECT_EQ(helper_.RemoveFile("Saves/SLOT.sav"), kSuccess);
   EXPECT_EQ(helper_.GetFileCount(), 0u);
+  Save("Saves/other.sav", "new");
+  EXPECT_THAT(Names(), ElementsAre("saves\\other.sav")) << "as it lies there";
 }
 
 TEST_F(StorageTest, RefusesNamesThatLeadOutOfItsFolder) {
@@ -218,13 +224,17 @@ TEST_F(StorageTest, KeepsAnOldSaveUntilTheNewOneIsThere) {
 TEST_F(StorageTest, LeavesTheOldSaveWholeOnAFullDisk) {
   const std::string old(40'000, 'o'), large(60'000, 'n');
   Save("a", old);
+  Save("removed", "b");
+  EXPECT_EQ(helper_.RemoveFile("removed"), kSuccess);
   platform::ChildProcess child([&](const auto&) {
     platform::LimitFileSizes(50'000);
     const File created = Create("a");
     if (!created || Write(*created, large) != kErrorWriteFailed) return 1;
     const File opened = Open("a");
     if (Read(*opened, 40'000) != old || Write(*opened, large) != kErrorWriteFailed) return 2;
-    return opened->GetSize() == old.size() && Write(*opened, "end") == kSuccess ? 0 : 3;
+    if (opened->GetSize() != old.size() || Write(*opened, "end") != kSuccess) return 3;
+    platform::LimitFileSizes(1);  // no room for the record either
+    return Create("removed") || Open("removed") ? 4 : 0;
   });
   EXPECT_EQ(child.Wait(), 0);
   const File file = Open("a");
