@@ -159,16 +159,16 @@ class Game(threading.Thread):
                 threading.Event().wait(0.05)
         else:
             return report("no game pipe", process=self.process)
-        pipe.send(cmd="ORVA_TG_GAME_INITIALIZE_INFO", initialize_info={
-            "orva_ip": "127.0.0.1", "orva_port": 80, "game_id": self.game_id, "quota": 1024,
-            "orva_id": int(ACCOUNT["orva_id"]), "hvb_id": int(ACCOUNT["pelmo_id"]),
-            "user_data_path": os.path.join(self.options.user_data, ACCOUNT["orva_id"], str(self.game_id)),
-            "nick_name": ACCOUNT["nick_name"], "face_url": self.account["head_pic"],
-            "platform_language": "en_US", "launch_command_line": "--from=client", **self.ticket(),
-            **self.storage()})
-        report("game pipe", process=self.process)
         content = self.options.content and Content(self.options.content, self.game_id, pipe.send)
         try:
+            pipe.send(cmd="ORVA_TG_GAME_INITIALIZE_INFO", initialize_info={
+                "orva_ip": "127.0.0.1", "orva_port": 80, "game_id": self.game_id, "quota": 1024,
+                "orva_id": int(ACCOUNT["orva_id"]), "hvb_id": int(ACCOUNT["pelmo_id"]),
+                "user_data_path": os.path.join(self.options.user_data, ACCOUNT["orva_id"], str(self.game_id)),
+                "nick_name": ACCOUNT["nick_name"], "face_url": self.account["head_pic"],
+                "platform_language": "en_US", "launch_command_line": "--from=client", **self.ticket(),
+                **self.storage()})
+            report("game pipe", process=self.process)
             while package := pipe.receive():
                 report("package", cmd=package["cmd"], **{part: package[part] for part in ABOUT_MODS if part in package})
                 pipe.answer_page_request(package, NO_PAGES)

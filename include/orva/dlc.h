@@ -14,9 +14,10 @@
 //
 // In the platform's program ("orva/platform_side.h"), for each game:
 //
-//  1. `Initialize` with `is_platform` 1. The folder above `folder_path` keeps what is installed, in
-//     the file "dlc\InstallFile.conf". No other game may have the same one. Each player has his
-//     own: when another one comes, call it with his and with `reload` 1, then `SyncDlcInfoToGame`.
+//  1. `Initialize` with `is_platform` 1 and a `folder_path` that ends with "/": without that it
+//     means the folder above. There the file "dlc\InstallFile.conf" keeps what is installed. No
+//     other game may have the same folder. Each player has his own: when another one comes, call it
+//     with his and with `reload` 1, then `SyncDlcInfoToGame`.
 //  2. `SetDlcInfoJson`, with what the store says. Games that have asked already get their list now.
 //  3. Its listener hears `ORVA_GT_INSTALL_DLC`. It answers with `ORVA_TG_START_INSTALL_DLC_RESULT`,
 //     installs, meanwhile sends `ORVA_TG_INSTALL_DLC_PROGRESS`, and writes the file. Then it calls

@@ -45,7 +45,8 @@ class IDownload_mgr {
  public:
   virtual ~IDownload_mgr() = default;
 
-  /// The listener is told as long as it lives. Who registers twice hears everything twice.
+  /// The listener is told as long as it lives, of all tasks: the library has some of its own. Who
+  /// registers twice hears everything twice.
   virtual void RegisterEventHandler(std::weak_ptr<IDownload_mgr_event> listener) = 0;
 
   /// Answers the task's number. Makes the file's folder when it is missing. Of the queues 0 and 1,

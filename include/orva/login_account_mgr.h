@@ -31,8 +31,8 @@ class IOrvaLoginAccountMgr {
   virtual ~IOrvaLoginAccountMgr() = default;
 
   virtual void SetLoginAccountType(std::uint32_t account_type) = 0;
-  // What is empty leaves the old text as it was. A new `skey` or `temporary_ticket` brings an
-  // `OrvaLoginAccountTicketUpdate`.
+  // What is empty leaves the old text as it was. Each `skey` or `temporary_ticket` brings an
+  // `OrvaLoginAccountTicketUpdate`, also the same one again.
   virtual void SetYXAccountLoginInfo(const OrvaYXAccountLoginInfo& info) = 0;
   virtual void SetMivoAccountLoginInfo(const OrvaMivoAccountLoginInfo& info) = 0;
 

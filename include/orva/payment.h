@@ -74,7 +74,7 @@ struct OrvaQueryOrderStatusResponse {
   OrvaBaseString err_msg;
 };
 
-// In JSON. What the servers do not say is left out.
+// In JSON, with these members and some more. What the servers do not say is left out.
 
 /// {"result": 0, "gifts": [{"gift": "...", "gift_type": 1, "desc", "expire_time", "used_state"}]}
 struct QueryUserGiftResponseInfo {

@@ -48,9 +48,9 @@ struct RemoteStorageGameInfo {
 };
 
 struct StorageBeginSyncResult : OrvaEvent<kStorageBeginSyncResult> {
-  std::uint32_t code = 0;  // 0: nothing to do
-  std::uint64_t server_file_size = 0;
-  std::uint64_t local_file_size = 0;
+  std::uint32_t code = 0;              // 0: nothing to do
+  std::uint64_t server_file_size = 0;  // bytes in the cloud
+  std::uint64_t local_file_size = 0;   // and those that an upload would send
   bool has_server_file = false;
   bool has_local_file = false;
   std::uint32_t server_time_stamp = 0;  // of the last change, seconds since 1970
@@ -60,14 +60,14 @@ struct StorageBeginSyncResult : OrvaEvent<kStorageBeginSyncResult> {
 
 struct StorageDownloadResult : OrvaEvent<kStorageDownloadResult> {
   std::uint32_t code = 0;
-  std::uint32_t file_count = 0;
+  std::uint32_t file_count = 0;  // 0 also for games whose saves are kept as a work
   OrvaBaseString backup_path;
   bool auto_sync = false;
 };
 
 struct StorageUploadResult : OrvaEvent<kStorageUploadResult> {
   std::uint32_t code = 0;
-  std::uint32_t file_count = 0;
+  std::uint32_t file_count = 0;  // 0 also for games whose saves are kept as a work
 };
 
 /// Of a transfer. With `auto_sync` nobody is told of it.

@@ -165,6 +165,7 @@ class IOrvaSpaceWork : public IOrvaComponent {
   virtual EnumOrvaSpaceWorkShareLevel GetShareLevel() = 0;
   virtual std::uint64_t GetScore() = 0;
   virtual OrvaResult GetMetadata(const OrvaBaseString& key, OrvaBaseString* value) = 0;
+  /// `kOrvaSpaceWorkRatingDislike` also before the player has voted.
   virtual EnumOrvaSpaceWorkRating GetMyVote() = 0;
   virtual bool IsFavorite() = 0;
   virtual bool IsSubscribed() = 0;

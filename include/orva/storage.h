@@ -52,6 +52,8 @@ class IOrvaFile : public IOrvaComponent {
   virtual void Close() = 0;
 };
 
+// In these two, `offset` counts only what `AsyncRead`, or `AsyncWrite`, has moved before.
+
 struct AsyncReadFileResult : OrvaEvent<kAsyncReadFileResult> {
   OrvaBaseString filename;
   OrvaBaseString data;
@@ -134,7 +136,7 @@ struct OrvaListStreamFileOption {
 
 struct AsyncListFileResult : OrvaEvent<kAsyncListFileResult> {
   OrvaArray<OrvaStreamFileInfo> file_list;
-  std::uint32_t start_index = 0;
+  std::uint32_t start_index = 0;  // this and the next one as they were asked for
   std::uint32_t num_files = 0;
   std::uint32_t all_file_num = 0;  // how many match the pattern
 };

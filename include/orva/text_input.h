@@ -27,12 +27,13 @@ struct OrvaIMEHelperTextInputSelectedResult : OrvaEvent<kOrvaIMEHelperTextInputS
   OrvaBaseString content;
 };
 
-/// The player is about to write something.
+/// The player is about to write something. Where the input method offers no candidates, only state
+/// 2 comes, and nothing when he drops his text.
 struct OrvaIMEHelperTextInputCompositionState : OrvaEvent<kOrvaIMEHelperTextInputCompositionState> {
   /// In state 2: {"candidate_list": [{"candidate_text": "你"}], "composition_text": "ni"}, with one
   /// page of candidates, or null where there are none. Else empty.
   OrvaBaseString composition_info;
-  std::uint32_t composition_state = 0;  // 1 begins, 2 has changed, 3 has ended
+  std::uint32_t composition_state = 0;  // 1 candidates appear, 2 a change, 3 they are gone
 };
 
 /// The platform's own window for a line of text. It gets what is explained here, and no more.
@@ -58,8 +59,8 @@ struct OrvaImeWindowOption {
 
 class OrvaTextInputHelper {
  public:
-  /// Takes the platform's client. Whether the player has closed the window again, the game sees
-  /// from the text.
+  /// Takes the platform's client, and the game's own window must have the keyboard. Whether the
+  /// player has closed the window again, the game sees from the text.
   virtual OrvaResult ShowTextInputWindow(const OrvaTextInputWindowOption& option) = 0;
   /// What the player has written into that window; empty until he has confirmed it.
   virtual void GetTextInputContent(OrvaBaseString* content) = 0;
