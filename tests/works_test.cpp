@@ -104,10 +104,11 @@ class WorksTest : public testing::Test, public IOrvaEvent {
 
   /// What a synchronisation brings.
   OrvaResult Sync(IOrvaSpaceWork& work) {
-    const OrvaResult started = work.StartSync("sync");
+    constexpr std::string_view kUserData("any\0bytes", 9);
+    const OrvaResult started = work.StartSync(kUserData);
     if (started != kSuccess) return started;
     EXPECT_TRUE(AwaitEvent());
-    EXPECT_EQ(sync_.user_data, "sync");
+    EXPECT_EQ(sync_.user_data, kUserData);
     EXPECT_EQ(sync_.space_work_id, work.GetSpaceWorkID());
     return sync_.result;
   }

@@ -238,7 +238,8 @@ TEST_F(StreamFilesTest, AreFoundByTheirNames) {
                {"*.sav", {}, "0 2.sav:5 5%205.sav:7 saves%5C4.sav:11 of 3"},
                {"saves/*", {}, "0 saves%5C4.sav:11 of 1"},
                {"2.s.v", {}, "0 2.sav:5 of 1"},
-               {"(", {}, "0 of 0"}};
+               {"(", {}, "0 of 0"},
+               {std::string(100'000, 'x'), {}, "0 of 0"}};
   for (const auto& [pattern, option, list] : cases) EXPECT_EQ(List(pattern, option), list);
   EXPECT_EQ(Load("saves%5C4.sav"), "0 saves/4.sav") << "as the list says it";
 

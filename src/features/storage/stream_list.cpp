@@ -34,8 +34,12 @@ int ListAll(const StreamPlace& place, Objects* objects) {
   return code;
 }
 
+/// Reading an expression goes as deep as it is long, and matching as deep as the name is.
+constexpr size_t kLongestText = 1024;
+
 /// Nothing for a pattern that is none.
 std::optional<std::regex> ToExpression(std::string pattern) {
+  if (pattern.size() > kLongestText) return std::nullopt;
   Common::ReplaceAll(&pattern, "*", ".*");
   try {
     return std::regex(pattern);
@@ -46,8 +50,7 @@ std::optional<std::regex> ToExpression(std::string pattern) {
 
 /// Under the name that the store knows, or under the one that the game gave.
 bool Matches(const std::string& name, const std::regex& expression) {
-  constexpr size_t kLongestName = 1024;  // matching goes as deep as the name is long
-  if (name.size() > kLongestName) return false;
+  if (name.size() > kLongestText) return false;
   try {
     return std::regex_match(name, expression) ||
            std::regex_match(PlainStreamFileName(name), expression);

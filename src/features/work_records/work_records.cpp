@@ -207,7 +207,7 @@ OrvaResult UpdateMetadataAll(const WorkCaller& caller, const std::set<OrvaSpaceW
 
 std::set<OrvaSpaceWorkID> LoadInCheckQueryList(OrvaID player, OrvaGameID game) {
   // Made as soon as the user's folder is known, for whoever plays then.
-  static Guarded<std::unique_ptr<OrvaSettings>> settings;
+  static auto& settings = *new Guarded<std::unique_ptr<OrvaSettings>>;
   std::set<OrvaSpaceWorkID> works;
   settings.With([&](std::unique_ptr<OrvaSettings>& list) {
     constexpr std::string_view kName = "spacework_incheck_query_list";

@@ -50,10 +50,10 @@ OrvaResult SpaceWork::AsyncUpdateMetadata(const OrvaBaseString& user_data) {
   static_cast<UpdateMetadataOptions&>(options) = update_options_.Get();
   options.query_item = options.fire_result = true;
   if (CheckMetaCache(&options)) {
-    FireUpdateMetadataResult(kSuccess, user_data.text());
+    FireUpdateMetadataResult(kSuccess, std::string(user_data));
     return kSuccess;
   }
-  PostRefresh([self = shared_from_this(), caller, text = std::string(user_data.text()), options] {
+  PostRefresh([self = shared_from_this(), caller, text = std::string(user_data), options] {
     // Whatever goes wrong, there is one event.
     if (!CatchAll("[SpaceWork][UpdateMetadataTask]",
                   [&] { self->UpdateMetadataTask(caller, text, options, nullptr, nullptr); })) {

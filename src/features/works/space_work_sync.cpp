@@ -73,7 +73,7 @@ bool SpaceWork::BeginRun(WorkCaller caller, const OrvaBaseString& user_data, Par
   if (IsSyncing()) return false;
   user_data_path_.Set(GetUserDataPath());  // its files come there, whoever names another one now
   SyncStart start{
-      .work = shared_from_this(), .caller = std::move(caller), .user_data = user_data.text()};
+      .work = shared_from_this(), .caller = std::move(caller), .user_data = std::string(user_data)};
   if (id != 0) {
     const WorkPaths paths = GetPaths();
     start.claim = WorkClaim::Take(id, paths.folder);

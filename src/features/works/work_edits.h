@@ -61,8 +61,8 @@ std::map<std::string, std::string> MergeMetadata(const ::orva::SpaceWorkItem& it
                                                  const SpaceWorkEdits& edits);
 
 // Keys of the library's own, with lists of texts in JSON.
-inline const std::string kLanguagesKey = "orva_language";
-inline const std::string kGamesKey = "orva_game_ids_denpendcies";
+inline constexpr const char* kLanguagesKey = "orva_language";
+inline constexpr const char* kGamesKey = "orva_game_ids_denpendcies";
 
 /// False when it is no list of texts.
 bool ReadTextSet(std::string_view json, std::set<std::string>* texts);

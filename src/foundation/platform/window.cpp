@@ -80,7 +80,17 @@ class MessageWindow::Impl {
 
   bool closed() const { return closed_; }
 
-  static thread_local std::vector<std::shared_ptr<Impl>> of_this_thread;
+  using List = std::vector<std::shared_ptr<Impl>>;
+  /// Null at the thread's end: a host may still call then, from what it has given to `atexit`.
+  static List* OfThisThread() {
+    thread_local constinit bool are_gone = false;
+    struct Windows {
+      ~Windows() { are_gone = true; }
+      List list;
+    };
+    thread_local Windows windows;
+    return are_gone ? nullptr : &windows.list;
+  }
 
  private:
   uint64_t Handle(const WindowMessage& message) { return closed_ ? 0 : handler_(message); }
@@ -129,14 +139,14 @@ class MessageWindow::Impl {
   std::vector<WindowMessage> posted_;
 };
 
-thread_local std::vector<std::shared_ptr<MessageWindow::Impl>> MessageWindow::Impl::of_this_thread;
-
 std::unique_ptr<MessageWindow> MessageWindow::Create(std::string_view window_class,
                                                      std::string_view title, Handler handler) {
+  Impl::List* const windows = Impl::OfThisThread();
+  if (windows == nullptr) return nullptr;
   Descriptor listener = Listen(SocketName(window_class, title), SOMAXCONN);
   if (!listener) return nullptr;
   auto impl = std::make_shared<Impl>(std::move(listener), std::move(handler));
-  Impl::of_this_thread.push_back(impl);
+  windows->push_back(impl);
   return std::unique_ptr<MessageWindow>(new MessageWindow(std::move(impl)));
 }
 
@@ -148,14 +158,15 @@ void MessageWindow::Post(uint32_t number, uint64_t first, uint64_t second) {
 }
 
 void DispatchWindowMessages() {
-  auto& windows = MessageWindow::Impl::of_this_thread;
+  MessageWindow::Impl::List* const windows = MessageWindow::Impl::OfThisThread();
+  if (windows == nullptr) return;
   thread_local uint64_t handled = 0;
-  const uint64_t count = windows.empty() ? handled : Arrivals::Instance().Count();
+  const uint64_t count = windows->empty() ? handled : Arrivals::Instance().Count();
   if (count == handled) return;
   bool all_done = true;
-  for (const auto& window : std::vector(windows))
+  for (const auto& window : std::vector(*windows))
     all_done &= window->closed() || window->Dispatch();
-  std::erase_if(windows, [](const auto& window) { return window->closed(); });
+  std::erase_if(*windows, [](const auto& window) { return window->closed(); });
   if (all_done) handled = count;
 }
 

@@ -105,5 +105,23 @@ TEST_F(WindowTest, MayGoAwayInItsOwnHandler) {
   EXPECT_EQ(window_, nullptr);
 }
 
+TEST_F(WindowTest, AreNotMissedAtTheEndOfTheirThread) {
+  std::thread([] {
+    struct Host {
+      ~Host() {
+        DispatchWindowMessages();
+        EXPECT_EQ(MessageWindow::Create("static", kTitle + "e", {}), nullptr);
+      }
+      std::unique_ptr<MessageWindow> window;
+    };
+    thread_local Host host;
+    host.window = MessageWindow::Create("static", kTitle + "d", [](const WindowMessage&) {
+      ADD_FAILURE() << "its thread has ended";
+      return 0;
+    });
+    host.window->Post(1, 0, 0);
+  }).join();
+}
+
 }  // namespace
 }  // namespace pelmo::platform
