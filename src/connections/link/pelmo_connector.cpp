@@ -265,7 +265,9 @@ PelmoConnectorResult PelmoConnector::Send(PlatformSDKProtocol& message, ReplyCal
   }
   message.seq_id = next_seq_id_++;
   Request request{message.cmd, message.seq_id, message.ToText(), std::move(callback)};
-  if (!is_up_) {  // others may be waiting already, and go first
+  // Who waits for the link goes first. On the host's thread, that link is just being announced.
+  const bool others_wait = !waiting_.empty() && platform::CurrentThreadId() != host_thread_;
+  if (!is_up_ || others_wait) {
     waiting_.push_back(std::move(request));
     return kConnectorOk;
   }
