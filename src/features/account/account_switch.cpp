@@ -10,7 +10,8 @@ namespace pelmo {
 
 OrvaResult OrvaLoginHelperImpl::IsAccountSameAsPelmo(bool* same) {
   const OrvaID player = CurrentPlayer();
-  if (!PelmoConnector::Instance().IsConnected() || player == 0) return kFailure;
+  // Before the start there is no player, and the connector must not belong to whoever asks then.
+  if (player == 0 || !PelmoConnector::Instance().IsConnected()) return kFailure;
   if (same != nullptr) *same = false;
   const PelmoUser user = pelmo_user_.Get();
   if (!user.is_known()) return kFailure;
