@@ -1,6 +1,6 @@
 # orva_ship(TARGET [FOLDER]): what a game ships beside itself lies in one folder, build/orva.
 function(orva_ship target)
-  set(folder ${CMAKE_BINARY_DIR}/orva/${ARGV1})
+  set(folder ${PROJECT_BINARY_DIR}/orva/${ARGV1})
   set_target_properties(${target} PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${folder}
                                              RUNTIME_OUTPUT_DIRECTORY ${folder})
 endfunction()
@@ -8,7 +8,7 @@ endfunction()
 # For a program that holds the library's rooms itself: it finds the rest beside it.
 function(orva_parts_beside program folder)
   file(MAKE_DIRECTORY ${folder})
-  file(CREATE_LINK ${CMAKE_BINARY_DIR}/orva/Vandu ${folder}/Vandu SYMBOLIC)
+  file(CREATE_LINK ${PROJECT_BINARY_DIR}/orva/Vandu ${folder}/Vandu SYMBOLIC)
   add_dependencies(${program} orva_ui_engine orva-screen orva-input)
 endfunction()
 

@@ -15,7 +15,10 @@ int main(int, char** argv) {
   pelmo::OrvaLibrary orva(argv[1]);
   pelmo::OrvaArray<pelmo::OrvaBaseString> arguments;
   arguments.PushBack("--orva_dev_mode");  // until the program is signed
-  if (!orva || !orva.Initialize(2000123, arguments)) return 1;
+  if (!orva) return std::fprintf(stderr, "%s\n", dlerror()), 1;
+  if (!orva.Initialize(2000123, arguments)) {
+    return std::fputs("Orva does not start: is the folder \"Vandu\" beside it?\n", stderr), 1;
+  }
 
   Picture picture;
   orva.RegisterEvent(pelmo::kOrvaGetImageDataResult, &picture);

@@ -17,7 +17,7 @@ void Say(const char* format, Args... args) {
   std::fflush(stdout);
 }
 
-/// What `main` returns then.
+/// Says why the game ends early, and answers the exit code for `main`.
 inline int Fail(const char* what) {
   std::fprintf(stderr, "  The game ends early: %s\n", what);
   return 1;
@@ -41,7 +41,7 @@ bool PlayUntil(const pelmo::OrvaLibrary& orva, const Done& done) {
   return true;
 }
 
-/// Who plays. The platform says it soon after the first frame; 0 when it does not.
+/// Waits for the player, whom the platform names soon after the first frame. 0 when it names none.
 inline pelmo::OrvaID AwaitPlayer(const pelmo::OrvaLibrary& orva) {
   pelmo::OrvaID player = 0;
   PlayUntil(orva, [&] {
@@ -66,7 +66,8 @@ class Answer final : public pelmo::IOrvaEvent {
   Answer(const Answer&) = delete;
   Answer& operator=(const Answer&) = delete;
 
-  /// `asked` is what the operation has returned. Null when it failed.
+  /// `asked` is the answer of the operation. Null when the operation or its event reports a
+  /// failure.
   template <class EachFrame>
   const Event* To(pelmo::OrvaResult asked, const EachFrame& each_frame) {
     const Event* answer = asked == pelmo::kSuccess ? Next(each_frame) : nullptr;

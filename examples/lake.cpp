@@ -49,7 +49,7 @@ void DrawSky(cairo_t* to) {
   cairo_fill(to);
 }
 
-/// Each range is nearer and darker than the one behind it.
+/// Three mountain ranges, each nearer and darker than the one behind it.
 void DrawMountains(cairo_t* to) {
   for (int range = 0; range < 3; ++range) {
     cairo_move_to(to, 0, kShore);
@@ -93,7 +93,7 @@ cairo_surface_t* DrawNight() {
   return picture;
 }
 
-/// Of paper, with a light in it, as wide at its foot as at its head.
+/// A lantern of paper with a light in it, as wide at its foot as at its head.
 void DrawLantern(cairo_t* to, double x, double y, double size, Lake::Color color) {
   DrawGlow(to, x, y, size * 3.2, color, 0.55);
   cairo_save(to);
@@ -163,7 +163,7 @@ std::vector<Lake::Input> Lake::TakeInput() {
       inputs.push_back({Input::kText, 0, 0, text});
     } else if (event.type == ClientMessage) {
       inputs.push_back({Input::kClose, 0, 0, ""});
-    } else if (event.type == MapNotify) {  // where nobody manages windows, nobody else does it
+    } else if (event.type == MapNotify) {  // without a window manager, nobody else does it
       XSetInputFocus(display_, window_, RevertToParent, CurrentTime);
       XSync(display_, False);
       has_keyboard_ = true;

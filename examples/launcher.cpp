@@ -1,11 +1,12 @@
-// How the platform starts a game: a small part of its own program. It brings the player's saves,
-// tells the game who plays, shows what stands above the game, and takes the saves to the cloud.
+// How the platform's own program starts a game. It fetches the player's saves, tells the game who
+// the player is, shows pages and notices above the game, and uploads the saves at the end.
 //
 //   launcher LIBRARY SERVERS OVERLAY FOLDER HOUR GAME [ARGUMENT...]
 //
-// OVERLAY is the program that shows pages and notices. FOLDER is for what this machine keeps of the
-// player's. After an HOUR, in seconds, he is told to rest. One thing is left out: calls for games
-// that cannot reach the servers themselves.
+// OVERLAY is the program that shows pages and notices. FOLDER holds the player's files on this
+// machine. HOUR is the time in seconds after which a notice tells the player to rest. This example
+// leaves out one task of such a program: making calls for games that can't reach the servers
+// themselves. Each of these calls therefore fails.
 #include <fcntl.h>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -27,11 +28,11 @@ namespace {
 using namespace orva::orva_game_protocol;
 using Clock = std::chrono::steady_clock;
 
-constexpr std::uint64_t kAccount = 900001;    // who is signed in to the platform,
-constexpr pelmo::OrvaID kPlayer = 700001;     // and the same person in this game
-constexpr std::uint32_t kQuota = 100 * 1024;  // for his saves, in KiB
+constexpr std::uint64_t kAccount = 900001;    // the person who is signed in to the platform
+constexpr pelmo::OrvaID kPlayer = 700001;     // the same person as a player of this game
+constexpr std::uint32_t kQuota = 100 * 1024;  // room for the player's saves, in KiB
 
-/// The body of a page; empty when it does not come.
+/// Fetches a page and answers its body; empty when that fails.
 std::string Get(const pelmo::OrvaLibrary& orva, const std::string& address) {
   auto* web = orva.Component<pelmo::OrvaHttpSessionHelper>();
   pelmo::IOrvaHttpSession* session = web->CreateHttpSession();
@@ -45,7 +46,8 @@ std::string Get(const pelmo::OrvaLibrary& orva, const std::string& address) {
   return body;
 }
 
-/// The account's ticket. A platform gets it when its player signs in.
+/// Sets the account's ticket. A real platform gets it when its user signs in; here the sandbox
+/// issues it.
 bool SetTicket(const pelmo::OrvaLibrary& orva, const std::string& servers) {
   const std::string record =
       Get(orva, servers + "/sandbox/ticket?for=platform&account=" + std::to_string(kAccount));
@@ -55,7 +57,7 @@ bool SetTicket(const pelmo::OrvaLibrary& orva, const std::string& servers) {
   return orva.Component<pelmo::OrvaPlatformSide>()->SetTicket(ticket) == pelmo::kSuccess;
 }
 
-/// What the game is told as soon as it runs.
+/// The first message to the game: its player, folders and tickets.
 std::string Greeting(const pelmo::OrvaLibrary& orva, const std::string& servers,
                      const std::string& folder) {
   OrvaGameInitializeInfo info;
@@ -73,15 +75,15 @@ std::string Greeting(const pelmo::OrvaLibrary& orva, const std::string& servers,
   return info.SerializeAsString();
 }
 
-/// Starts a program, which gets other files than this one where that is wanted. 0 when it does not
-/// start.
+/// Starts a program, and answers its process; 0 when it can't be started. `files` changes the files
+/// that the program inherits.
 pid_t Run(char** command, const posix_spawn_file_actions_t* files = nullptr) {
   pid_t process = 0;
   const int error = posix_spawnp(&process, command[0], files, nullptr, command, environ);
   return error == 0 ? process : 0;
 }
 
-/// The overlay ends with its input: that is, with this process, however it ends.
+/// Starts the overlay. It ends when its input is closed, and so also when this process is killed.
 bool StartOverlay(const pelmo::OrvaLibrary& orva, char* program) {
   int input[2];
   if (pipe2(input, O_CLOEXEC) != 0) return false;
@@ -113,8 +115,9 @@ class Saves {
   Saves(const Saves&) = delete;
   Saves& operator=(const Saves&) = delete;
 
-  /// False when they cannot be carried. The player may play all the same, with those that are here:
-  /// the next time finds out what has changed where.
+  /// Brings the saves up to date, here before a game and in the cloud after it. False when that
+  /// fails. The player can play all the same, with the saves on this machine: the next call finds
+  /// out which side has changed.
   bool Carry(bool before_game) {
     Answer<pelmo::StorageBeginSyncResult> state(orva_);
     storage_->BeginSynchronize(before_game, true);
@@ -125,8 +128,8 @@ class Saves {
       case pelmo::kSDKErrorSyncNeedDownload:
         return Transfer<pelmo::StorageDownloadResult>(&pelmo::IOrvaStorage::SynClientFromSvr,
                                                       "Fetched your saves from the cloud");
-      case pelmo::kSDKErrorSyncConflict:  // Ask the player which saves he wants to keep.
-      case pelmo::kSDKErrorGameCrash:     // Here he keeps those of this machine.
+      case pelmo::kSDKErrorSyncConflict:  // A real program asks the player which saves to keep.
+      case pelmo::kSDKErrorGameCrash:     // This example keeps those on this machine.
       case pelmo::kSDKErrorSyncNeedUpload:
         return Transfer<pelmo::StorageUploadResult>(&pelmo::IOrvaStorage::SynSvrFromClient,
                                                     "Your saves are in the cloud");

@@ -12,7 +12,7 @@
 
 namespace {
 
-/// The page comes as a picture, which the game draws where it likes.
+/// The library hands the page to the game as a picture, which the game can draw anywhere.
 class Panel final : public pelmo::IOrvaEvent {
  public:
   static constexpr int kLeft = 604, kTop = 90, kWidth = 340, kHeight = 400;
@@ -36,11 +36,12 @@ class Panel final : public pelmo::IOrvaEvent {
     return page_ != nullptr && page_->AddJavascriptEventListener("light") &&
            page_->AddJavascriptEventListener("back");
   }
-  /// The player has gone back to the game, or there is no page.
+  /// Whether the player has gone back to the game, or the page has failed.
   bool has_ended() const { return has_ended_; }
   bool has_failed() const { return has_failed_; }
 
-  /// Keys would go there too, with `KeyDown`, `KeyChar` and `KeyUp`.
+  /// Passes the mouse to the page. Keys can be passed in the same way, with `KeyDown`, `KeyChar`
+  /// and `KeyUp`.
   void Take(const Lake::Input& input) {
     const std::uint32_t action = input.what == Lake::Input::kMouseMoves   ? 10
                                  : input.what == Lake::Input::kButtonDown ? 1
@@ -97,7 +98,7 @@ class Panel final : public pelmo::IOrvaEvent {
     }
   }
 
-  /// The page's pixels are gone when the event has been handled.
+  /// Copies the page's pixels, which are valid only while the event is being handled.
   void Copy(const void* pixels, int width, const cairo_rectangle_int_t& part) {
     constexpr int kPixel = 4;
     cairo_surface_flush(picture_);

@@ -1,4 +1,4 @@
-// The game goes on where the player has left it, here or on another machine.
+// The game goes on where the player has stopped, on this machine or on another one.
 //
 //   saves LIBRARY
 #include <string>
@@ -10,7 +10,8 @@ namespace {
 
 constexpr const char* kName = "lake.sav";
 
-/// Empty when there is none.
+/// Reads the save; empty when there is none, as at the first start. The result of `OpenFile` is
+/// then `kErrorFileNotFound`, or 1011023 when there isn't even a folder for saves yet.
 std::string Load(pelmo::IOrvaStorageHelper& saves) {
   pelmo::IOrvaFile* file = saves.OpenFile(kName, nullptr);
   if (file == nullptr) return "";
@@ -20,7 +21,8 @@ std::string Load(pelmo::IOrvaStorageHelper& saves) {
   return save;
 }
 
-/// In one piece: whatever happens meanwhile, there is always a whole save.
+/// Writes the save in one call: so there is always a complete save, the old one or the new one,
+/// even if the game crashes meanwhile.
 bool Save(pelmo::IOrvaStorageHelper& saves, const std::string& save) {
   pelmo::OrvaResult result = pelmo::kFailure;
   pelmo::IOrvaFile* file = saves.CreateFile(kName, &result);

@@ -1,5 +1,5 @@
-// The player buys: goods that the platform sells for the game, and additional content, which comes
-// as files. The game fetches one more file for it.
+// The player buys goods that the platform sells for the game, and installs additional content. Then
+// the game downloads a file.
 //
 //   shop LIBRARY MUSIC_ADDRESS
 #include <memory>
@@ -12,10 +12,10 @@
 
 namespace {
 
-/// What comes of an order. Purchases answer whoever has the number of the request.
+/// Places an order and waits for its answer, which comes to the handler of the request's tag.
 class Order final : public pelmo::IOrvaCallResult {
  public:
-  /// How to pay for the goods. Empty when they cannot be had.
+  /// Answers the parameters of the page where the goods are paid; empty when the order fails.
   std::string Place(const pelmo::OrvaLibrary& orva, std::uint32_t goods, std::int32_t count) {
     pelmo::OrvaPayProductRequest request;
     request.game_id = kGameId;
@@ -40,8 +40,7 @@ class Order final : public pelmo::IOrvaCallResult {
   bool has_come_ = false;
 };
 
-/// Installs the first map that the platform sells, and answers where it is. Empty when it cannot be
-/// had.
+/// Installs the first map that the platform sells, and answers its folder; empty when that fails.
 std::string InstallMap(const pelmo::OrvaLibrary& orva) {
   auto* content = orva.Component<pelmo::OrvaDlcHelper>();
   pelmo::OrvaDlcInitInfo init;

@@ -1,22 +1,27 @@
-// The player signs in. Then the game knows his name and his other games, opens the platform's shop
-// for him, and keeps the chat clean.
+// The player signs in. Then the game knows the player's name and other games, opens the platform's
+// shop, and keeps the chat clean.
 //
 //   sign_in LIBRARY
 #include "game.h"
 
 namespace {
 
-/// The other games that he has.
+/// Names the player's other games. New players have none.
 bool TellGames(const pelmo::OrvaLibrary& orva) {
   pelmo::IOrvaGameHelper* games = orva.PlatformFactory()->GameHelper();
   Answer<pelmo::OrvaQueryPlayerGameListResult> list(orva);
   const auto* owned = list.To(games->AsyncQueryPlayerGameList(""));
   if (owned == nullptr) return false;
+  if (owned->game_list.empty()) {
+    Say("You have no other games yet");
+    return true;
+  }
   pelmo::OrvaArray<pelmo::OrvaGameID> ids;
   for (const pelmo::OrvaGameOwnership& game : owned->game_list) ids.PushBack(game.game_id);
 
   Answer<pelmo::OrvaQueryGameInfoResult> infos(orva);
-  const auto* described = infos.To(games->AsyncQueryGameInfo(ids, ""));
+  if (games->AsyncQueryGameInfo(ids, "") != pelmo::kSuccess) return false;
+  const auto* described = infos.Next([] {});  // a game without a description is only left out
   if (described == nullptr) return false;
   for (const pelmo::OrvaGameInfo& game : described->game_infos) {
     Say("You also have \"%s\"", game.game_name.text());

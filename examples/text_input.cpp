@@ -1,4 +1,4 @@
-// The player writes into the game with an input method, as he would for Chinese.
+// The player writes into the game with an input method, as people do for Chinese.
 //
 //   text_input LIBRARY
 #include <string>
@@ -9,7 +9,8 @@
 
 namespace {
 
-/// What the player writes. Text from an input method comes as events, all other keys come as ever.
+/// The line that the player writes. Text from an input method comes as events; all other keys come
+/// to the window as usual.
 class Wish final : public pelmo::IOrvaEvent {
  public:
   static constexpr int kLeft = 180, kTop = 190;
@@ -51,7 +52,7 @@ class Wish final : public pelmo::IOrvaEvent {
     text_ += static_cast<pelmo::OrvaIMEHelperTextInputSelectedResult*>(event)->content.text();
   }
 
-  /// A character of UTF-8: its first byte, and those behind it.
+  /// Removes the last character, which in UTF-8 is a first byte and the bytes that continue it.
   void RemoveLast() {
     while (!text_.empty() && (text_.back() & 0xC0) == 0x80) text_.pop_back();
     if (!text_.empty()) text_.pop_back();

@@ -1,5 +1,5 @@
-// The player uploads a picture. Then it is fetched, as it would be on another machine, and shared
-// with the other players.
+// The player uploads a picture. Then the game fetches it, as it would on another machine, and
+// shares it with the other players.
 //
 //   works LIBRARY
 #include <unistd.h>
@@ -13,7 +13,7 @@
 
 namespace {
 
-/// Uploads what is new of a work, or fetches it, and says how far it is.
+/// Uploads the changes of a work, or fetches it when there are none, and shows the progress.
 bool Sync(const pelmo::OrvaLibrary& orva, pelmo::IOrvaSpaceWork& work, const char* what) {
   int told = 0;
   const auto say_progress = [&] {
@@ -58,7 +58,7 @@ bool Upload(const pelmo::OrvaLibrary& orva, const pelmo::UserSpaceRequiredDatas&
   return is_stored;
 }
 
-/// The newest of the player's pictures; 0 when he has none.
+/// The newest of the player's pictures; 0 when there is none.
 pelmo::OrvaSpaceWorkID FindNewest(const pelmo::OrvaLibrary& orva,
                                   const pelmo::UserSpaceRequiredDatas& who) {
   pelmo::OrvaSpaceWorkFilter filter;
@@ -80,7 +80,7 @@ bool Fetch(const pelmo::OrvaLibrary& orva, pelmo::IOrvaSpaceWork& work) {
   return true;
 }
 
-/// Until then only the player himself sees it.
+/// Shares the picture with everybody. Until then only the player sees it.
 bool Share(const pelmo::OrvaLibrary& orva, pelmo::IOrvaSpaceWork& work) {
   work.SetShareLevel(pelmo::kOrvaSpaceWorkShareLevelPublic);
   if (!Sync(orva, work, "Sharing it")) return false;

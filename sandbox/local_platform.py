@@ -86,7 +86,8 @@ class Platform:
 
     def write_settings(self, settings):
         values = {"log.level": "1", "service.host": "127.0.0.1", "service.port": self.ports["port"],
-                  "service.ca_file": self.ports["ca_file"], "login.host": f"127.0.0.1:{self.ports['port']}", "quality.endpoint": self.web + "/quality"}
+                  "service.ca_file": self.ports["ca_file"], "login.host": f"127.0.0.1:{self.ports['port']}", "quality.endpoint": self.web + "/quality",
+                  "urls.shop": "https://127.0.0.1/orva/mall_demo.html"}
         values.update({f"web.domain_{number}": "127.0.0.1" for number in (1, 2, 3)})
         carriers = self.ports["addresses"][1:]
         for number, carrier in enumerate(("dx", "lt", "yd", "cap")):

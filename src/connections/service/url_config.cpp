@@ -26,8 +26,11 @@ OrvaResult OrvaURLConfig::GetConfiguredURL(uint32_t type, OrvaBaseString* url) c
     return entry != urls.end() ? entry->second : std::string();
   });
   if (found.empty()) {
-    return ORVA_FAIL(kErrorInvalidParam, "[OrvaURLConfig]GetConfiguredURL, no such url type[{}]",
-                     type);
+    return ORVA_FAIL(
+        kErrorInvalidParam,
+        "[OrvaURLConfig]GetConfiguredURL, no such url type[{}]: orva.cfg names none in "
+        "[urls]",
+        type);
   }
   *url = found;
   ORVA_LOG(kTrace, "[OrvaURLConfig]GetConfiguredURL, url_type = [{}], url = [{}]", type,

@@ -15,16 +15,23 @@ namespace pelmo {
 namespace {
 
 void QueryShopAddress(OrvaPlatformGetAuthenticatedURLResult* event) {
+  const std::string& shop = SettingText(Setting::kUrlShop);
+  if (shop.empty()) {
+    ORVA_LOG(
+        kError,
+        "[OrvaPlatformUtilsImpl]AsyncGetAuthenticatedURL, orva.cfg names no \"shop\" in [urls]");
+    return;
+  }
   ::orva::GetAuthorizedUrlRequest request;
   request.set_game_id(CurrentGame());
   request.set_orva_id(CurrentPlayer());
-  request.set_target_url(SettingText(Setting::kUrlShop));
+  request.set_target_url(shop);
   request.set_client_id(static_cast<uint64_t>(SettingInt(Setting::kUrlShopClient)));
   request.mutable_account()->set_user_id("");
   request.mutable_account()->set_ticket("");
   request.set_state("");
   ::orva::GetAuthorizedUrlResponse response;
-  OrvaServiceWrapper service(true);  // the address is as good as a password
+  OrvaServiceWrapper service(true);  // quiet: the address signs the player in, like a password
   if (!service.Request("Oauth20Service.GetAuthorizedUrl", request, &response)) {
     ORVA_LOG(kError, "[OrvaPlatformUtilsImpl]AsyncGetAuthenticatedURL request failed");
   } else if (response.result() != 0) {
@@ -98,7 +105,7 @@ bool OrvaPlatformUtilsImpl::DoQueryUrl(uint32_t url_type, std::string* url) {
   }
   if (!ReadJsonString(answer, "uri", url)) return ORVA_FAIL(false, "{}, uri not string", kName);
   url_cache_.With([&](auto& urls) {
-    if (GetPlayer().usid == usid) urls[url_type] = *url;  // else it is the last player's
+    if (GetPlayer().usid == usid) urls[url_type] = *url;  // unless the player has changed meanwhile
   });
   return true;
 }
