@@ -1,6 +1,6 @@
-// Packages through a bus channel from process to process, against the least that such a channel can
-// be: a ring with packages of the same layout that nobody fills in or checks. Then against a
-// SOCK_SEQPACKET socket.
+// Packages through a bus channel from process to process. The yardsticks are the simplest channel
+// that is possible, a ring with packages of the same layout whose heads are neither filled in nor
+// checked, and a SOCK_SEQPACKET socket.
 #include <sched.h>
 #include <sys/mman.h>
 #include <sys/socket.h>
@@ -21,7 +21,7 @@ namespace {
 
 constexpr uint32_t kSize = 262'144 - 1'024;  // of the data in each queue
 
-/// Packages of the same layout, with a head that is never looked at but for the size.
+/// A ring with packages of the same layout. Of their heads only the size is used.
 struct Ring {
   static constexpr uint32_t kHead = 52;
 

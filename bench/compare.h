@@ -21,7 +21,7 @@ double SecondsOf(Work& work) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-/// `count` is what one run does, in pieces or bytes.
+/// `count` is the number of pieces or bytes that one run handles.
 inline std::string InUnit(Unit unit, double count, double seconds) {
   switch (unit) {
     case Unit::kNanosecondsEach:
@@ -36,7 +36,7 @@ inline std::string InUnit(Unit unit, double count, double seconds) {
   return {};
 }
 
-/// For runs that need more around them than `Compare` knows.
+/// Prints a row for runs that a benchmark has measured itself.
 inline void PrintResult(const char* name, Unit unit, double count, double ours, double theirs) {
   fmt::print("{:<44}{:>16}{:>16}{:>8.2f}\n", name, InUnit(unit, count, ours),
              InUnit(unit, count, theirs), theirs / ours);

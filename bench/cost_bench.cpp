@@ -4,7 +4,8 @@
 //   cost_bench                 with a local platform, a screen and an input method of its own
 //   cost_bench LIBRARY WEB     the same, where there are such already
 //
-// A process has one life with the library. So this one only forks games, and never loads it.
+// A process can start the library only once. So this process never loads it, and forks a new one
+// for each game.
 #include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -75,7 +76,7 @@ class Game final : public IOrvaEvent, public IOrvaCallResult {
   void Frame() const { orva_.FireEvents(); }
   void Stop() const { orva_.Finalize(); }
 
-  /// Frames, until the condition holds.
+  /// Plays frames until the condition is true.
   void Until(const std::function<bool()>& done, const char* what) const {
     const auto end = Clock::now() + std::chrono::seconds(60);
     for (; !done(); std::this_thread::sleep_for(milliseconds(5))) {
@@ -90,7 +91,7 @@ class Game final : public IOrvaEvent, public IOrvaCallResult {
     }
   }
 
-  /// The platform's client has said who plays.
+  /// Waits until the platform's client has named the player.
   void SignIn() {
     OrvaLoggedUserInfo player;
     Until([&] { return Factory().LoginHelper()->GetLoggedUserInfo(&player) == kSuccess; },
@@ -100,7 +101,7 @@ class Game final : public IOrvaEvent, public IOrvaCallResult {
   }
   const UserSpaceRequiredDatas& who() const { return who_; }
 
-  /// An operation, and the event that answers it.
+  /// Begins an operation and waits for the event that answers it.
   void Await(uint32_t event_id, const std::function<bool()>& begin, const char* what) {
     orva_.RegisterEvent(event_id, this);
     const int before = events_[event_id];
@@ -127,7 +128,7 @@ std::string InFolder(const std::string& name) {
   return std::filesystem::path(library).parent_path() / name;
 }
 
-/// Not begun yet. The content is one file of that size.
+/// Makes a work whose content is one file of that size. Its upload isn't started yet.
 IOrvaSpaceWork* MakeWork(Game& game, const std::string& name, size_t size) {
   const std::string folder = InFolder(name);
   std::filesystem::create_directories(folder);
@@ -226,7 +227,7 @@ GameWindow& OwnWindow() {
   return window;
 }
 
-/// What needs a screen.
+/// Uses everything that needs a screen.
 void ShowThings(Game& game) {
   game.Until(
       [] {
@@ -251,7 +252,7 @@ void UseEverything(Game& game) {
 
 // ---- Figures -----------------------------------------------------------------------------------
 
-/// What a game of its own answers.
+/// Runs `game` in a process of its own, and answers the numbers that it returns.
 std::vector<double> Play(const std::function<std::vector<double>()>& game) {
   int ends[2];
   Check(pipe(ends) == 0, "there are no pipes");
@@ -282,7 +283,7 @@ double NumberAfter(const std::string& file, const std::string& name) {
   return 0;
 }
 
-/// Of this process, with what it shares with others.
+/// The memory of this process in MB, with pages that it shares with others.
 double Memory() { return NumberAfter("/proc/self/status", "VmRSS:") / 1000; }
 
 /// How often each other thread of this process has waited so far.
@@ -319,7 +320,7 @@ double NanosecondsOfAFrame(const Game& game) {
 
 bool is_far_beyond = false;
 
-/// `far` is what no busy machine explains.
+/// `far` is a value that can't be explained by a busy machine any more.
 void Print(const char* name, double value, const char* unit, double limit, double far) {
   const char* verdict = value < limit ? "" : value < far ? "  beyond" : "  FAR BEYOND";
   std::printf("%-44s%13.1f %-3s%13.0f %-3s%s\n", name, value, unit, limit, unit, verdict);
@@ -327,7 +328,7 @@ void Print(const char* name, double value, const char* unit, double limit, doubl
   is_far_beyond |= value >= far;
 }
 
-/// Of the calling thread. It hardly grows when others keep the machine busy.
+/// The processor time of the calling thread, which other processes hardly influence.
 double WorkedMilliseconds() {
   timespec now{};
   clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
@@ -477,7 +478,7 @@ double TimeToStop(void (*begin)(Game&), int frames) {
   return time;
 }
 
-/// Those that were accepted before the game stopped.
+/// Checks the saves whose writes had succeeded before the game stopped.
 void CheckSaves() {
   Play([] {
     Game& game = *new Game;

@@ -1,5 +1,5 @@
-// libcurl alone, fetching many files: several at a time, each handle one after the other, over
-// connections that it keeps. No file is seen before it is whole.
+// The yardstick for downloads: libcurl fetches many files, several at a time, over connections that
+// it keeps. Each file gets its name only when it is complete.
 #pragma once
 
 #include <curl/curl.h>

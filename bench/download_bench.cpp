@@ -26,7 +26,7 @@ void Check(bool condition, const char* what) {
   std::exit(1);
 }
 
-/// Files are new, as they mostly are.
+/// Each run downloads to a new folder, since games mostly fetch new files.
 path NewFolder(const path& parent) {
   static int number = 0;
   const path folder = parent / std::to_string(++number);

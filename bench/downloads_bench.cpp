@@ -42,7 +42,7 @@ void DownloadAll(const std::string& url, const std::filesystem::path& folder) {
   }
 }
 
-/// The manager lets a file in with each tick, whatever the connection could do.
+/// The manager starts one file with each tick, even when the connection could take more.
 void CompareSmallFiles(const std::filesystem::path& folder) {
   constexpr std::chrono::milliseconds kTick(30);
   const std::string file(10'000, 'x');

@@ -35,7 +35,7 @@ class Game final : public IOrvaEvent {
     while (texts_ == 0) SecondsOfKey(XK_comma);  // the first ones come too early
   }
 
-  /// From its press until the game has the key or a text.
+  /// The time from a key's press until the game gets the key or a text.
   double SecondsOfKey(KeySym key) {
     const unsigned code = XKeysymToKeycode(keyboard_, key);
     const int texts = texts_;

@@ -29,7 +29,7 @@ using pelmo::NamedPipeMgr;
 
 constexpr uint32_t kPipeId = pelmo::kLastGamePipe + 1;
 
-/// What the receiving process is to do next; it answers with a number when that is done.
+/// The next job of the receiving process, which answers with a number when the job is done.
 enum class Job { kPlain, kPipe, kMemory };
 struct Order {
   Job job;

@@ -1,5 +1,5 @@
-// The log against what it cannot do without: a line for the memory log against the same fmt call
-// alone, the writer of the log file against zlib with the same flushes.
+// The log beside the parts that it needs in any case: a line for the memory log beside the same fmt
+// call alone, and the writer of the log file beside zlib with the same flushes.
 #include <fmt/format.h>
 #include <zlib.h>
 

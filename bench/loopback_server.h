@@ -30,7 +30,7 @@ class LoopbackServer {
   uint16_t port() const { return port_; }
   /// How long a request and its reply are on their way from now on.
   void SetDistance(std::chrono::milliseconds distance) { distance_ = distance; }
-  /// That have been opened so far.
+  /// How many connections have been opened so far.
   size_t connections() const { return connections_; }
 
  private:

@@ -46,7 +46,7 @@ class Game final : public IOrvaEvent {
   }
   ~Game() { page_.Close(); }
 
-  /// Once this game has looked at the picture before, which the page has been waiting for.
+  /// The time from giving back the last picture, for which the page waits, to the next picture.
   double SecondsToNextPicture(const char* what, int64_t expected_size) {
     static int color = 0;
     for (int i = 0; i < 2; ++i) {
@@ -77,7 +77,7 @@ class Game final : public IOrvaEvent {
   int64_t size_ = 0;
 };
 
-/// Ends with this process.
+/// The yardstick's other process, which ends with this one.
 class Copier {
  public:
   Copier() {

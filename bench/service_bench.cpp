@@ -38,7 +38,7 @@ size_t Append(char* data, size_t, size_t size, void* text) {
   return size;
 }
 
-/// What nobody can do without.
+/// The yardstick: libcurl with the same requests.
 class CurlAlone {
  public:
   explicit CurlAlone(const std::string& url, const std::string& ca_file = {}) {
@@ -108,7 +108,8 @@ void CompareCalls() {
   CompareCalls("200 blocks of 512,000 bytes, down", kDownload, "which", 200);
 }
 
-/// The system's authorities, and one more that vouches for our server.
+/// A file with the system's certificate authorities and the one that has signed this server's
+/// certificate.
 std::string MakeAuthorities(const std::filesystem::path& folder) {
   const std::string own = folder / "own.pem", all = folder / "all.pem";
   const std::string command =
@@ -158,7 +159,7 @@ void Store(uint64_t value, char* bytes) {
   std::memcpy(bytes, &value, sizeof value);
 }
 
-/// The chained cipher and nothing around it, from one buffer to another.
+/// The yardstick: the chained cipher alone, from one buffer to another.
 class PlainLoop {
  public:
   void Encipher(const std::string& in, std::string* out) const {

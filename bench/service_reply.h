@@ -24,7 +24,8 @@ inline pelmo::OrvaServiceGameTicket ServiceTicket() {
   return ticket;
 }
 
-/// The whole reply. It vouches for its body, which most calls want enciphered with the key.
+/// A complete reply, with the credential that belongs to its body. Most calls expect a body that is
+/// enciphered with the ticket's key.
 inline std::string ServiceReply(const std::string& body) {
   ::orva::TicketValidator validator;
   validator.set_random(5);

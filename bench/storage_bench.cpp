@@ -110,7 +110,7 @@ void CompareWholeSaves(const char* name, uint32_t size) {
       });
 }
 
-/// How the program that carries the saves fares meanwhile.
+/// The program that carries the saves to the cloud.
 class Carrier {
  public:
   Carrier() {
@@ -128,7 +128,7 @@ class Carrier {
     LongestFrame();
   }
 
-  /// In seconds, while a save of that size goes up.
+  /// Uploads a save of that size, and answers the seconds that it took.
   double Upload(size_t size) {
     IOrvaFile* const save = StorageHvbHelper::Instance().CreateFile("large", nullptr);
     const std::string piece(1'000'000, 'x');

@@ -36,7 +36,7 @@ std::string Reply(const std::string& header, const std::string& body = {}) {
                      body);
 }
 
-/// Signatures for whatever path; all lead to one object.
+/// A reply with signatures for any path, all of which lead to one object.
 std::string Tickets(const std::string& url) {
   ::orva::BatchGetTicketResponse response;
   response.set_retcode(0);

@@ -1,5 +1,5 @@
-// Archives: reading beside zlib and plain files, opening beside the listing of a ZIP file, and what
-// must not cost more when there is more of it.
+// Archives: reading beside zlib and plain files, opening beside the listing of a ZIP file, and
+// operations whose cost for one file must not grow with the number of files.
 #include <fmt/core.h>
 #include <minizip/unzip.h>
 #include <minizip/zip.h>

@@ -47,7 +47,7 @@ uint32_t NumberBehind(const std::string& text, const std::string& name) {
 
 class Platform final : public IOrvaPlatformSideListener {
  public:
-  /// Orders are lines; each is repeated when it has been done.
+  /// Each order is a line of the input, which is printed again when the order has been carried out.
   int Run() {
     if (!StartLibrary(0) || side_.Begin() != kSuccess) return 1;
     side_.SetListener(this);
@@ -160,7 +160,7 @@ int RunOtherProcess(OrvaGameID game_id) {
   }
 }
 
-/// What a player sees of a game, and types into it. It knows nothing of the overlay.
+/// The game's window. It knows nothing of the overlay.
 class GameWindow {
  public:
   GameWindow() {
@@ -189,13 +189,13 @@ class GameWindow {
   const xcb_window_t window_ = xcb_generate_id(connection_);
 };
 
-/// Lets a person do that, once all is drawn.
+/// Lets a person run the command once the window with that title has been drawn.
 bool Act(const std::string& title, const std::string& command, const std::string& picture = "") {
   const Person person(title, "sleep 0.3; " + (picture.empty() ? "" : Picture(picture)) + command);
   return PumpUntil([&] { return person.is_done(); }, OrvaFireEvents);
 }
 
-/// At a place of the window.
+/// A command that clicks at a place of the window.
 std::string Click(int x, int y) {
   return fmt::format("xdotool mousemove --window $W {} {} click 1", x, y);
 }
@@ -228,7 +228,7 @@ class AboveGame : public testing::Test {
     window_.reset();
   }
 
-  /// Until the platform has done it.
+  /// Gives the platform's program an order, and waits until it has been carried out.
   static void Order(const std::string& order) {
     platform_->Say(order + " #" + std::to_string(++orders_));
     EXPECT_TRUE(PumpUntil([&] { return platform_->Heard("#" + std::to_string(orders_) + "\n"); },
@@ -279,7 +279,7 @@ class AboveGame : public testing::Test {
     const auto answer = Await(ORVA_TG_CLOSE_BROWSER_RESPONSE);
     return answer ? answer->close_browser_response().result() : 1;
   }
-  /// What the player has said to the next notice, which is of that type.
+  /// Waits for the player's answer to a notice of that type.
   static int Answered(uint32_t type) {
     const auto answer = Await(ORVA_TG_POPUP_WINDOW_RESPONSE);
     if (!answer || answer->popup_window_response().window_type() != type) return -1;

@@ -8,7 +8,7 @@
 
 namespace pelmo {
 
-/// As the platform hands it out.
+/// A ticket for an account, issued by the sandbox.
 inline OrvaTicketInfo AccountTicket(const SandboxSite& servers, uint64_t account) {
   const auto ticket = servers.NewTicket<OrvaServiceTicket>("account=" + std::to_string(account));
   return {.user_id = ticket.user_id,

@@ -27,7 +27,7 @@ std::string client_program;
 /// Pumps as a game does.
 bool FireUntil(const std::function<bool()>& done) { return PumpUntil(done, OrvaFireEvents); }
 
-/// Whether there is a link, as the library's components are told.
+/// Whether there is a link to the client, as receivers are told.
 struct Link final : PelmoReceiver {
   void OnConnected() override { is_up = true; }
   void OnServerPush(const PelmoMessage&) override {}

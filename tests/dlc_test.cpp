@@ -43,7 +43,7 @@ std::string Content(OrvaDlcID dlc_id) { return place / std::to_string(dlc_id); }
 
 // The platform's program
 
-/// With an uninstall program that can be held up.
+/// Installs content whose uninstall program waits as long as a test wants.
 void Install(OrvaDlcID dlc_id, OrvaGameID game_id = kGame) {
   const std::string folder = Content(dlc_id);
   std::filesystem::create_directories(folder + "/maps");
@@ -157,7 +157,7 @@ int RunPlatform(uint32_t game_process, bool knows_content) {
   });
 }
 
-/// The other game says its process, and installs its tower when it is told to.
+/// The other game prints its process number, and installs its tower when it gets an order.
 int RunOtherGame() {
   struct Installation final : IOrvaEvent {
     void OnOrvaEvent(uint32_t, EventBase* event) override {
@@ -181,7 +181,7 @@ int RunOtherGame() {
 // The game
 
 std::unique_ptr<Program> client, platform_program;
-bool platform_first = false;  // then it knows what is installed before a game asks
+bool platform_first = false;  // whether the platform's program knows the content before a game asks
 
 void StartPlatformProgram() {
   platform_program = std::make_unique<Program>(

@@ -59,7 +59,7 @@ OrvaGameMessage Numbered(OrvaCommands command, uint64_t number, size_t more = 0)
   return package;
 }
 
-/// Nobody has told yet what the work is, so it counts as a mod.
+/// Installs a mod: a work whose type isn't known yet counts as one.
 OrvaResult InstallMod(OrvaSpaceWorkID id) {
   UserSpaceRequiredDatas who;
   who.orva_id = kPlayer;
@@ -96,7 +96,7 @@ OrvaGameInitializeInfo InitializeInfo(OrvaID player) {
   return info;
 }
 
-/// The player's, as the servers issue it.
+/// The player's game ticket, issued by the sandbox.
 OrvaGameAuthorityInfo Ticket(OrvaID player) {
   const auto ticket =
       servers.NewTicket<OrvaServiceGameTicket>(fmt::format("player={}&game={}", player, kGame));
@@ -123,7 +123,7 @@ OrvaGameAuthorityInfo Ticket(OrvaID player) {
   return request;
 }
 
-/// Sends back what games number, and makes their calls.
+/// The platform's program: sends numbered packages back to games, and makes their calls.
 class Platform final : public IOrvaPlatformSideListener, public IOrvaEvent, public IOrvaCallResult {
  public:
   void OnGamePackage(OrvaGameID game_id, uint32_t process, const OrvaBaseString& bytes) override {
@@ -408,7 +408,7 @@ TEST_F(GamePipes, BringMessagesAboutModsToThePlatformsProgram) {
   }
 }
 
-/// As the game would start it.
+/// A dedicated server, started as a game starts it.
 class DedicatedServer {
  public:
   DedicatedServer() {

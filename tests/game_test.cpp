@@ -85,7 +85,7 @@ class DownloadHandler final : public IDownload_mgr_event {
   bool is_running = false, has_ended = false;
 };
 
-/// Beside the library. False when it is not taken, or does not begin.
+/// Begins a download to the library's folder. False when the download is refused or doesn't start.
 bool BeginDownload(const OrvaLibrary& orva, const std::string& path, const std::string& name,
                    const std::shared_ptr<DownloadHandler>& handler) {
   auto* downloads = orva.Component<Download_mgr>();
@@ -179,7 +179,7 @@ std::string ReadLog() {
   return text;
 }
 
-/// "is_crypt=0", enciphered, beside the library.
+/// Puts "log.info" with the enciphered text "is_crypt=0" beside the library.
 void AskForPlainLog() {
   constexpr unsigned char kSwitch[] = {0xc6, 0x9d, 0xa3, 0xea, 0x14, 0xcd, 0x59, 0x29,
                                        0x4d, 0x77, 0x04, 0xb4, 0x10, 0x6f, 0xd9, 0x35,
@@ -188,7 +188,8 @@ void AskForPlainLog() {
       .write(reinterpret_cast<const char*>(kSwitch), sizeof kSwitch);
 }
 
-/// A copy has none of the library's threads, and everything that it shares belongs to the game.
+/// Whether a copy of the process that `fork` made can stop the library and exit. The copy has none
+/// of the library's threads.
 bool EndsInAForkedCopy(const OrvaLibrary& orva) {
   const pid_t copy = fork();
   if (copy == 0) {
@@ -302,7 +303,7 @@ TEST(Game, LivesWithThePlatformFromLoadingTheLibraryToItsLastLogLine) {
   EXPECT_NE(end, std::string::npos);
 }
 
-// The games below run this program again: a process has one life with the library.
+// The games below run this program again, since a process can start the library only once.
 
 class Stopper final : public IOrvaEvent {
  public:

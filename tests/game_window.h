@@ -15,7 +15,7 @@ class GameWindow {
   void TakeKeyboard();
   bool has_keyboard() const { return has_keyboard_; }
 
-  /// What it has heard of: "+a" when the key went down, "-a" when it came up.
+  /// The keys that the window got: "+a" when the key went down, "-a" when it came up.
   const std::string& keys() const { return keys_; }
   std::string TakeKeys() { return std::exchange(keys_, {}); }
 

@@ -27,7 +27,7 @@ std::string web, ca_file;
 
 bool FireUntil(const std::function<bool()>& done) { return PumpUntil(done, OrvaFireEvents); }
 
-/// What came for each identifier: result, player and text of the caller.
+/// The last event of each identifier, as text: its result, its player and the caller's text.
 struct Events final : IOrvaEvent {
   Events() {
     for (uint32_t id : kIds) OrvaRegisterEvent(id, this);
@@ -81,7 +81,7 @@ std::string SavesFolder() {
   return CommonInfo::Instance().GetWStringValue(FolderKey::kCloudRootFolder);
 }
 
-/// Whose cookies the browser gets.
+/// The player to whom the browser's cookies belong.
 std::string CookieOwner() {
   OrvaArray<OrvaPlatformCookie> cookies;
   EXPECT_EQ(OrvaPlatformFactory()->PlatformUtils()->GetBrowserCookies(&cookies), kSuccess);

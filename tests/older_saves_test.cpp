@@ -29,7 +29,7 @@ constexpr OrvaGameID kGame = 2000001;
 
 std::string program;
 SandboxSite servers;
-/// Each test has one of its own, who begins with an empty cloud.
+/// The player, another one in each test, who begins with an empty cloud.
 uint64_t player = 700001;
 uint64_t Account() { return player + 200'000; }
 
@@ -53,7 +53,7 @@ std::string Load(const std::string& name) {
   return text;
 }
 
-/// "save NAME TEXT" and "load NAME", once the platform has said who plays.
+/// The game. It waits for its player, and then obeys "save NAME TEXT" and "load NAME".
 int RunGame() {
   if (!StartLibrary(kGame)) return 1;
   Say(std::to_string(platform::CurrentProcessId()));
@@ -68,7 +68,7 @@ int RunGame() {
   });
 }
 
-/// Tells how each of its runs ends.
+/// Prints the result of each synchronisation.
 struct Codes final : IOrvaEvent {
   Codes() {
     for (uint32_t id : {kStorageBeginSyncResult, kStorageDownloadResult, kStorageUploadResult}) {
@@ -83,7 +83,8 @@ struct Codes final : IOrvaEvent {
   }
 };
 
-/// "check", "upload" and "download"; "begin PROCESS" and "end PROCESS" of a game; "die".
+/// The platform's program. Its orders are "check", "upload", "download", "begin PROCESS" and "end
+/// PROCESS" for a game, and "die".
 int RunPlatform(const std::string& folder) {
   OrvaPlatformSide& side = OrvaPlatformSide::Instance();
   if (!StartLibrary(0) || side.Begin() != kSuccess) return 1;
@@ -124,7 +125,7 @@ int RunPlatform(const std::string& folder) {
   });
 }
 
-/// With a folder, a client and a platform's program of its own.
+/// A machine: a folder with a client and a platform's program of its own.
 class Machine {
  public:
   explicit Machine(const std::string& name)

@@ -1,5 +1,5 @@
-// For tests of what other programs show: these programs, which may be ended, and pictures for
-// people to look at.
+// For tests of windows and pages: finds and kills the programs that show them, and saves pictures
+// for people to look at.
 #pragma once
 
 #include <signal.h>
@@ -26,7 +26,7 @@ inline RunningProgram ReadProgram(const std::string& id) {
   return {std::stoi(id), std::stoi(text.substr(end + 4)), text.substr(begin + 1, end - begin - 1)};
 }
 
-/// Those that this process (or another one) has started, or that such a one has.
+/// The programs of that name which `starter` has started, itself or through another program.
 inline std::vector<int> OwnPrograms(const std::string& name, int starter = getpid()) {
   std::vector<int> found;
   for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
@@ -50,7 +50,7 @@ inline bool KillOwnPrograms(const std::string& name) {
   return !programs.empty();
 }
 
-/// As FOLDER/NAME.png. False when that does not work, true without a folder.
+/// Saves a picture as FOLDER/NAME.png. True also when `folder` is empty and nothing is saved.
 inline bool KeepPicture(const std::string& folder, const std::string& name,
                         const std::vector<uint32_t>& pixels, int width) {
   if (folder.empty()) return true;

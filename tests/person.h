@@ -1,4 +1,4 @@
-// Whoever sits before the screen. For tests.
+// For tests: plays the person in front of the screen, who clicks and types.
 #pragma once
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// For tests with processes of their own: the platform's program, which does what its input says.
+// For tests with several processes: the platform's program, which follows the orders in its input.
 #pragma once
 
 #include <atomic>
@@ -21,8 +21,8 @@ inline bool StartLibrary(OrvaGameID game_id) {
   return OrvaInitialize(game_id, arguments);
 }
 
-/// One frame after the other, until the input ends. Each of its lines goes to `obey`, again in the
-/// next frame as long as that answers false.
+/// Plays frames until the input ends. Each line of the input is passed to `obey`, in every frame
+/// until that answers true.
 inline int RunUntilInputEnds(const std::function<bool(const std::string& line)>& obey) {
   Guarded<std::vector<std::string>> lines;
   std::atomic<bool> ends = false;

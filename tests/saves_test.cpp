@@ -25,7 +25,7 @@ constexpr OrvaGameID kGame = 2000123;
 
 StorageHvbHelper& Saves() { return StorageHvbHelper::Instance(); }
 
-/// False when the save is refused. In one piece, as games should.
+/// Writes a save in one call, as games should. False when it is refused.
 bool Save(const std::string& name, const std::string& bytes) {
   OrvaResult result;
   IOrvaFile* const file = Saves().CreateFile(name, &result);
@@ -45,7 +45,7 @@ std::string Load(const std::string& name) {
   return bytes;
 }
 
-/// Accepted, and not waited for.
+/// Writes a save asynchronously, and doesn't wait for the event.
 bool SaveLater(const std::string& name, const std::string& bytes) {
   static IOrvaFile* file;  // which the game still has at its end
   file = Saves().CreateFile(name, nullptr);
@@ -63,7 +63,8 @@ bool StartGame() {
   return OrvaInitialize(kGame, arguments) && PumpUntil(has_folder, OrvaFireEvents);
 }
 
-/// What the game answers; 100 when it does not start.
+/// Plays a game in a process of its own, and answers what `game` returned; 100 when it didn't
+/// start.
 int Play(const std::function<int()>& game) {
   return ChildProcess([&](const auto&) { return StartGame() ? game() : 100; }).Wait();
 }
@@ -103,7 +104,7 @@ TEST(Saves, OutliveTheirGameHoweverItEnds) {
             0);
 }
 
-/// Says its version from beginning to end.
+/// A save that repeats its version from the first byte to the last.
 std::string Content(uint32_t version) {
   const std::string line = std::to_string(version) + "\n";
   std::string text;
@@ -111,7 +112,7 @@ std::string Content(uint32_t version) {
   return text;
 }
 
-/// 0 for one that is lost, cut or mixed.
+/// The version of a save; 0 when it is missing, cut off or mixed from two versions.
 uint32_t VersionOf(const std::string& content) {
   const auto version = static_cast<uint32_t>(std::strtoul(content.c_str(), nullptr, 10));
   return Content(version) == content ? version : 0;

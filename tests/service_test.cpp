@@ -226,7 +226,7 @@ TEST(Service, AsksTheWebSiteInJson) {
   EXPECT_THAT(reply, HasSubstr("Harbour Lights"));
 }
 
-/// The last test: it ends the library.
+/// This test must be the last one, since it stops the library.
 TEST(Service, StopsAtOnceWhileACallHangs) {
   servers.SetFaults(R"([{"do": "delay", "seconds": 60}])");  // quality reports hang too
   const Json::ArrayIndex before = servers.AskJson("/sandbox/requests").size();

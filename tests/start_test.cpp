@@ -15,7 +15,8 @@
 
 namespace fs = std::filesystem;
 
-// Whoever takes these for Lua's is lost. Sanitizers keep the library from looking the other way.
+// Functions of the game with Lua's names. The process ends if the library calls one of them. Under
+// the sanitizers the library can't keep itself from finding them, so they are left out there.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #define GAMES_OWN(name) \
   extern "C" __attribute__((visibility("default"))) void name() { abort(); }
@@ -33,7 +34,7 @@ namespace {
 
 fs::path shipped;
 
-/// A new process starts the library in a folder that `change` has had its hands on.
+/// Whether the library starts in a new process, in a folder that `change` has modified.
 bool Starts(const std::function<void(const fs::path& vandu)>& change) {
   char name[] = "/tmp/orva_start_XXXXXX";
   const fs::path folder = mkdtemp(name);

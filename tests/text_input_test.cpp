@@ -34,7 +34,8 @@ Program* platform_program = nullptr;
 
 // The platform's process
 
-/// Its window for text is one that a player fills at once.
+/// The platform's program. It answers a request for a text window at once, as if the player had
+/// filled it in.
 class Platform final : public IOrvaPlatformSideListener {
  public:
   void OnGamePackage(OrvaGameID, uint32_t, const OrvaBaseString& bytes) override {
@@ -110,7 +111,7 @@ int ChildNamed(const std::string& name) {
   return 0;
 }
 
-/// Games pass over the release of a key that they have not seen pressed.
+/// Removes releases of keys whose press the game has not got: games ignore them.
 std::string WithoutLoneReleases(const std::string& keys) {
   std::string heard;
   for (size_t i = 0; i + 1 < keys.size(); i += 2) {

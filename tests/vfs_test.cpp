@@ -24,8 +24,8 @@
 #include "vfs/v_file_sys.h"
 #include "vfs/vfs_helper.h"
 
-// How a process dies. The library's calls to the system come through here: one of them is the last
-// one, and may be done in part only.
+// Lets a process die at any point: these functions replace the system's, and one of the library's
+// calls becomes the last one, which may be carried out only in part.
 
 namespace {
 
@@ -69,7 +69,8 @@ Unsynced& UnsyncedOf(int file) {
   return known->second;
 }
 
-/// Of what was never synced, any sector may have reached the medium or not.
+/// Changes the files to what a power cut may leave: each sector that was not synced is either old
+/// or new.
 void LosePower() {
   constexpr size_t kSector = 512;
   for (auto& [path, file] : fate.files) {
@@ -182,7 +183,7 @@ void Collect(VFS& vfs, const std::u16string& folder, Contents* contents) {
   if (listing != 0) vfs.FindClose(listing);
 }
 
-/// What a package holds for somebody who mounts it now. Nothing when it cannot be mounted.
+/// Mounts a package and answers its contents; empty when it can't be mounted.
 Contents ContentsOf(const std::string& package, bool read_only = true) {
   VFSHelper vfs;
   vfs.Init(0);

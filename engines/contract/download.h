@@ -1,6 +1,6 @@
-// What the library and the download engine say to each other. Both are shared objects of one
-// process: the order of the classes' operations is the contract, and neither ever sees the other's
-// sources.
+// The interface between the library and the download engine. Both are shared objects of one process
+// that may be built at different times: so the order of the operations in each class must never
+// change.
 //
 // Addresses and paths are UTF-8. No operation waits for a transfer. The engine reports on threads
 // of its own, and never after `Release`.
@@ -13,7 +13,7 @@ namespace Vandu {
 
 constexpr std::uint32_t kNoDownload = 0xFFFFFFFF;
 
-/// What `Init` gets.
+/// The argument of `Init`.
 struct VanduDlInitBlock {
   std::uint32_t version = 2098;
   std::uint32_t kind = 1;
@@ -25,7 +25,7 @@ static_assert(sizeof(VanduDlInitBlock) == 832 && offsetof(VanduDlInitBlock, init
 enum DownloadStatus : std::uint32_t { kDownloadRunning = 3, kDownloadFinished = 4 };
 
 enum DownloadOption : std::uint32_t {
-  kTotalSpeedLimit = 0,  // bytes a second of all tasks together; 0 is none
+  kTotalSpeedLimit = 0,  // for all tasks together, in bytes a second; 0 means none
   kPeerUpload = 1,       // 1 on, 0 off
 };
 
@@ -51,7 +51,7 @@ class IDownloadCallBack {
   ~IDownloadCallBack() = default;
 };
 
-/// Answers other than those of `CreateTask`: 1 is success, 0 a refusal.
+/// All operations but `CreateTask` answer 1 for success and 0 for a refusal.
 class IDownloadObject {
  public:
   virtual std::uint32_t Init(const VanduDlInitBlock* block) = 0;
@@ -59,7 +59,7 @@ class IDownloadObject {
   virtual std::uint32_t Unused2() = 0;
   /// `kNoDownload` on failure. The task waits for `StartTask`.
   virtual std::uint32_t CreateTask(const char* url, const char* local_path) = 0;
-  /// Also goes on with a task that was stopped, or begins again with one that has ended.
+  /// Starts a new task, continues one that was stopped, or begins again with one that has ended.
   virtual std::uint32_t StartTask(std::uint32_t task) = 0;
   virtual std::uint32_t StopTask(std::uint32_t task) = 0;
   /// Returns when nothing writes to the task's file any more.
@@ -68,7 +68,7 @@ class IDownloadObject {
   virtual std::uint32_t SetOption(std::uint32_t option, std::uint32_t value) = 0;
   virtual std::uint32_t Unused9() = 0;
   virtual void Uninit() = 0;
-  virtual void Release() = 0;  // the object is gone afterwards
+  virtual void Release() = 0;  // destroys the object
   virtual std::uint32_t SetConcurrency(std::uint32_t most_tasks) = 0;
   virtual std::uint32_t Unused13() = 0;
   virtual std::uint32_t Unused14() = 0;
@@ -81,7 +81,7 @@ class IDownloadObject {
   ~IDownloadObject() = default;
 };
 
-/// The library's entry. A null pointer: no object can be made.
+/// The function that the engine exports. It answers null when no object can be made.
 constexpr char kCreateDownloadObject[] = "CreateDownloadObject";
 using CreateDownloadObjectFunction = IDownloadObject*();
 

@@ -1,8 +1,8 @@
-// What the library and the UI engine say to each other. Both are shared objects of one process: the
-// order of the classes' operations is the contract, and neither ever sees the other's sources.
+// The interface between the library and the UI engine. Both are shared objects of one process that
+// may be built at different times: so the order of the operations in each class must never change.
 //
 // Every operation of the engine answers zero unless a class of the engine says otherwise. Wide
-// texts are UTF-16. All is called on the thread that drives the library.
+// texts are UTF-16. All operations are called on the thread that calls `OrvaFireEvents`.
 #pragma once
 
 #include <cstdarg>
@@ -25,10 +25,10 @@ using WCHAR = char16_t;
 using LPCWSTR = const char16_t*;
 using LPWSTR = char16_t*;
 
-/// An X11 window of the engine's. 0: none.
+/// The number of an X11 window that the engine has made; 0 for none.
 enum class HWND : std::uint64_t {};
 
-// Values that scripts hand on and never look into. Each is a type of its own there.
+// Values that scripts pass on without looking into them. Each is a type of its own in the scripts.
 struct LPCTSTR {
   const char16_t* text = nullptr;
 };
@@ -62,7 +62,7 @@ struct LPPOINT {
   POINT* point = nullptr;
 };
 
-// The engine's own.
+// Types that only the engine defines.
 struct byte;
 struct CLuaVariant;
 struct IImage;
@@ -120,7 +120,7 @@ Result Nothing() {
 #undef OPERATION
 #undef END_CLASS
 
-/// Where a class has no base.
+/// Stands for the base of a class that has none.
 class None {};
 
 #define CLASS(name, base)    \
@@ -179,8 +179,9 @@ inline constexpr u32 kUILuaScriptManager = 785;  // IUILuaScriptManager
 
 using CreateComponentFunction = ComponentFactory*(u32 component, u32 zero);
 
-// What the library offers the engine. The engine finds the `ISetting` through a named memory of
-// four bytes, which hold its address: the process's number followed by "QMF_Share_Mem".
+// The services that the library offers to the engine. The engine finds the `ISetting` through a
+// named memory, whose name is the process's number followed by "QMF_Share_Mem". Its four bytes are
+// the address of the `ISetting`.
 
 class ILogger {
  public:
@@ -193,7 +194,7 @@ class ILogger {
   ~ILogger() = default;
 };
 
-/// Of the engine.
+/// The engine implements this to be told of its downloads.
 class IDownloadObserver {
  public:
   virtual void Reserved() {}
@@ -246,7 +247,7 @@ class IAudioPlayer {
   ~IAudioPlayer() = default;
 };
 
-/// Each answers the same object every time.
+/// Each operation answers the same object every time.
 class ISetting {
  public:
   virtual ILogger* QueryLogger() = 0;

@@ -1,7 +1,7 @@
-// What the library and the engine for web pages say to each other. Both are shared objects of one
-// process: the order of the classes' operations is the contract, and neither sees the other's
-// sources. Texts are UTF-16, rectangles begin at their left top corner and end before their right
-// bottom one.
+// The interface between the library and the engine for web pages. Both are shared objects of one
+// process that may be built at different times: so the order of the operations in each class must
+// never change. Texts are UTF-16. A rectangle includes its top left corner, but not its bottom
+// right one.
 //
 // A page lives in a program of its own and draws into memory that both share, 32 bits a pixel
 // (blue, green, red, unused), from the top down, without gaps between its rows.
@@ -29,11 +29,11 @@ struct WebBitmap {
 
 enum WebStyle : std::uint32_t { kWebScrollBars = 2 };
 
-/// Hears of one page, on a thread of the engine's, until `Destroy` returns.
+/// Is told what happens in one page, on a thread of the engine, until `Destroy` returns.
 class IXBlinkWebBrowserEvent {
  public:
   virtual ~IXBlinkWebBrowserEvent() = default;
-  /// The page calls the game by a name that is listened to.
+  /// The page's script calls the game with a name that was passed to `AddJsEventListener`.
   virtual void OnJsCallBack(std::uint32_t web_id, const char16_t* function,
                             const char16_t* parameter) = 0;
   /// A picture of a new size, or a part of it that has changed. The page draws the next one only
@@ -56,7 +56,8 @@ class IXBlinkWebBrowserEvent {
 /// No operation waits for the page.
 class IXBlinkWebBrowser {
  public:
-  /// Nobody is called back any more when it returns. Not to be called inside a callback.
+  /// Closes the page. When this returns, no callback is running, and none comes any more. It must
+  /// not be called inside a callback.
   virtual void Destroy(std::uint32_t) = 0;
   virtual void CloseCall1() = 0;
   virtual void SetEventSink(IXBlinkWebBrowserEvent* sink) = 0;
@@ -99,7 +100,7 @@ class IWebRenderSystem {
   ~IWebRenderSystem() = default;
 };
 
-/// The engine's entry.
+/// The function that the engine exports.
 constexpr char kGetWebRenderInterface[] = "GetWebRenderInterface";
 using GetWebRenderInterfaceFunction = IWebRenderSystem*();
 

@@ -1,4 +1,5 @@
-// A limit of speed: bytes that may come, more of them with time.
+// A speed limit: keeps count of the bytes that may still be received now. The count grows with
+// time.
 #pragma once
 
 #include <algorithm>
@@ -11,20 +12,21 @@ namespace download {
 
 class Allowance {
  public:
-  /// From any thread. 0 is no limit.
+  /// May be called on any thread. 0 means no limit.
   void SetSpeed(uint32_t bytes_a_second) { speed_ = bytes_a_second; }
 
   bool HasLeft() {
     const double speed = speed_;
     if (speed == 0) return true;
-    constexpr double kMostSaved = 0.1;  // seconds: what was not used does not make a flood later
+    // Seconds for which unused bytes are saved: else a long pause would permit any speed after it.
+    constexpr double kMostSaved = 0.1;
     const auto now = std::chrono::steady_clock::now();
     const double seconds = std::chrono::duration<double>(now - last_).count();
     last_ = now;
     left_ = std::min(left_ + seconds * speed, speed * kMostSaved);
     return left_ > 0;
   }
-  /// A piece may be larger than what is left; the next one waits for longer then.
+  /// A piece may be larger than the bytes that are left. The next piece then has to wait longer.
   void Use(size_t bytes) {
     if (speed_ != 0) left_ -= static_cast<double>(bytes);
   }

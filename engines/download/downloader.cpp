@@ -11,7 +11,7 @@ namespace {
 constexpr uint32_t kRefused = 0, kSuccess = 1;
 constexpr std::chrono::milliseconds kPause{10}, kReportPeriod{250}, kIdle{60'000};
 
-/// Reports have 32 bits.
+/// The largest number that fits stands for larger ones: reports have 32 bits.
 template <typename Number>
 uint32_t Capped(Number number) {
   constexpr uint32_t kMost = std::numeric_limits<uint32_t>::max();
@@ -80,8 +80,8 @@ uint32_t Downloader::StopTask(uint32_t id) {
   return kSuccess;
 }
 
-/// Before its end a file is given up with its task. What came before a failure stays for the next
-/// attempt, which may be another task's.
+/// Deleting a task that has not ended also removes the received part of its file. After a failure
+/// the part is kept, so that the next attempt, even of another task, can continue it.
 uint32_t Downloader::DeleteTask(uint32_t id) {
   std::lock_guard lock(lock_);
   Task* const task = Find(id);
@@ -188,17 +188,17 @@ void Downloader::StartWaiting() {
   }
 }
 
-/// Null when nobody waits, or enough are under way.
+/// Makes the transfer of the next waiting task. Null when no task waits, or enough transfers run.
 std::shared_ptr<Transfer> Downloader::NextTransfer() {
   std::unique_lock lock(lock_);
-  if (!given_up_.empty()) return nullptr;  // first: it may be for the same place
+  if (!given_up_.empty()) return nullptr;  // the next task may be for a file that is still removed
   while (transfers_.size() < most_transfers_ && !waiting_.empty()) {
     const uint32_t id = waiting_.front();
     waiting_.pop_front();
     const Task* const task = Find(id);
     if (task == nullptr || task->state != State::kWaiting) continue;
     const std::string url = task->url, path = task->path;
-    lock.unlock();  // it looks at the disk
+    lock.unlock();  // `Prepare` reads the disk
     if (!names_) names_.emplace();
     return std::make_shared<Transfer>(id, url, path, &allowance_);
   }
@@ -269,7 +269,7 @@ void Downloader::ReportProgress() {
 
 std::chrono::milliseconds Downloader::EndPauses() {
   if (transfers_.empty()) return kIdle;
-  std::ranges::rotate(transfers_, transfers_.begin() + 1);  // all get their turn to be the first
+  std::ranges::rotate(transfers_, transfers_.begin() + 1);  // another one comes first the next time
   for (const auto& transfer : transfers_) transfer->EndPause();
   return std::ranges::any_of(transfers_, &Transfer::is_paused) ? kPause : kReportPeriod;
 }

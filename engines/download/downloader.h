@@ -1,4 +1,4 @@
-// The engine: its tasks, and the thread on which all transfers run and all reports are made.
+// The engine's tasks, and the one thread on which all transfers run and all reports are made.
 #pragma once
 
 #include <curl/curl.h>
@@ -53,14 +53,14 @@ class Downloader final : public Vandu::IDownloadObject {
     std::string path;
     uint32_t speed_limit = 0;
     State state = State::kNew;
-    std::shared_ptr<Transfer> transfer = {};  // of a running one
+    std::shared_ptr<Transfer> transfer = {};  // set while the task runs
   };
 
   static void Stop(Task* task);
   Task* Find(uint32_t id);
   void Wake();
 
-  // On the engine's own thread:
+  // These run on the engine's own thread.
   void Run();
   void DropAbandoned();
   void RemoveGivenUp();
@@ -70,22 +70,23 @@ class Downloader final : public Vandu::IDownloadObject {
   void EndRequests();
   void EndTransfer(const std::shared_ptr<Transfer>& transfer, uint32_t error);
   void ReportProgress();
-  /// How long there is nothing to do unless something comes.
+  /// Lets paused transfers go on that may. Answers how long the thread can sleep until the next one
+  /// may.
   std::chrono::milliseconds EndPauses();
 
   CURLM* connections_ = nullptr;
   Vandu::IDownloadCallBack* call_back_ = nullptr;
   pelmo::platform::Thread thread_;
-  std::vector<std::shared_ptr<Transfer>> transfers_;  // the thread's
-  std::optional<pelmo::platform::KnownNames> names_;  // of folders, from the last report on
+  std::vector<std::shared_ptr<Transfer>> transfers_;  // used only by the engine's thread
+  std::optional<pelmo::platform::KnownNames> names_;  // from the last report on
   Clock::time_point last_report_;
   Allowance allowance_;
 
-  std::mutex lock_;  // of what follows; never held over a report
+  std::mutex lock_;  // guards the members below; never held during a report
   bool is_stopping_ = false;
   std::map<uint32_t, Task> tasks_;
   uint32_t last_task_ = 0;
-  std::deque<uint32_t> waiting_;  // some may not wait any more
+  std::deque<uint32_t> waiting_;  // may still contain tasks that were stopped
   std::vector<Task> given_up_;
   size_t most_transfers_ = 10;
 };

@@ -10,7 +10,8 @@ using namespace pelmo::platform;
 
 namespace {
 
-/// Host and path. The same file may come over http and https.
+/// The host and path of an address: the same file may be fetched over http and https, and with
+/// another signature in the query.
 std::string WithoutSchemeAndQuery(std::string_view url) {
   url = url.substr(0, url.find_first_of("?#"));
   const size_t host = url.find("://");
@@ -59,7 +60,7 @@ bool PartialFile::Begin(const std::string& tag) {
 bool PartialFile::GoOn(uint64_t size) {
   auto file = File::Open(part_, Access::kWrite, Share::kRead, Disposition::kOpenExisting);
   if (!file) return false;
-  if (file->Size() < size) {  // somebody else has begun anew
+  if (file->Size() < size) {  // another process has begun the file anew
     SetLastError(kFileNotFound);
     return false;
   }
@@ -70,7 +71,7 @@ bool PartialFile::GoOn(uint64_t size) {
 }
 
 bool PartialFile::TakePlace() {
-  // While it is open nobody else begins anew with it.
+  // The file is still open here, so that no other process can begin it anew before it has its name.
   if (!MoveFile(part_, place_)) return false;
   ForgetRest();
   if (file_.Close()) return true;

@@ -1,8 +1,9 @@
-// A file that is still on its way. It lies beside its place under the name FILE_orvapart, and takes
-// the place in one step when it is whole. FILE.part may be another file of the same download.
+// A file that is being downloaded. It is called FILE_orvapart until it is complete, and then
+// replaces FILE in one step. (The name FILE.part could belong to another file of the same
+// download.)
 //
-// Beside a large one lies FILE_orvatag. It says of what the part is one: the server's own mark for
-// these very bytes, and the address without its query, which may be signed anew for each request.
+// For a large file, FILE_orvatag names the file to which the part belongs: the server's entity tag,
+// and the address without its query, which may be signed anew for each request.
 #pragma once
 
 #include <cstdint>
@@ -18,26 +19,26 @@ class PartialFile {
  public:
   PartialFile(const std::string& place, std::string_view url);
 
-  /// What is there from an earlier time.
+  /// The part that an earlier attempt has left.
   struct Rest {
     uint64_t size = 0;  // 2 or more
     std::string tag;
   };
-  /// Comes before all else.
+  /// Looks for such a part. Must be called before the other operations.
   std::optional<Rest> FindRest();
   /// Makes sure that the next `FindRest` finds nothing.
   void ForgetRest();
 
-  // False: the reason is the system's last error.
+  // These answer false with the reason in the system's last error.
 
-  /// An empty file. Without a tag nobody can go on with it later.
+  /// Begins with an empty file. Without a tag no later attempt can continue it.
   bool Begin(const std::string& tag);
-  /// `kFileNotFound` also when less than that is left.
+  /// Continues the part at `size`. `kFileNotFound` also when the part has become shorter.
   bool GoOn(uint64_t size);
   bool Write(std::string_view bytes) { return file_.Write(bytes); }
   bool TakePlace();
 
-  /// What nobody can go on with is removed.
+  /// Closes the file, and removes it when no later attempt could continue it.
   void Close();
   void Remove();
 
@@ -48,7 +49,7 @@ class PartialFile {
   const std::string address_;
   const pelmo::platform::PathText place_, part_, tag_;
   pelmo::platform::File file_;
-  bool has_tag_ = false;  // FILE_orvatag is there
+  bool has_tag_ = false;  // FILE_orvatag exists
 };
 
 }  // namespace download

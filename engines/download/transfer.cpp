@@ -16,7 +16,8 @@ namespace {
 
 namespace platform = pelmo::platform;
 
-/// Those that the library trusts: it says so in its own settings. We lie in a folder beside it.
+/// The certificate authorities that the library trusts. Its settings name them, in "orva.cfg" in
+/// the folder above this engine's.
 X509_STORE* TrustedAuthorities() {
   static X509_STORE* const store = [] {
     const std::string& engine = platform::LibraryPath();
@@ -37,7 +38,7 @@ int OnSocket(void*, curl_socket_t socket, curlsocktype) {
   return CURL_SOCKOPT_OK;
 }
 
-/// The server or the way to it broke off, which the next request may mend.
+/// Whether the connection broke off, so that another request may succeed.
 bool IsInterruption(CURLcode code) {
   return code == CURLE_PARTIAL_FILE || code == CURLE_RECV_ERROR || code == CURLE_OPERATION_TIMEDOUT;
 }
@@ -107,7 +108,8 @@ void Transfer::Prepare() {
   tag_.clear();
   headers_.reset();
   if (const std::optional<PartialFile::Rest> rest = file_.FindRest()) {
-    // The last byte once more: also of a file that was whole there is something to send.
+    // The last byte is asked for again: else there would be nothing to send for a complete file,
+    // and the server would answer with an error.
     begin_ = rest->size - 1;
     tag_ = rest->tag;
     const std::string range = "Range: bytes=" + std::to_string(begin_) + "-";
@@ -118,7 +120,7 @@ void Transfer::Prepare() {
   curl_easy_setopt(easy(), CURLOPT_HTTPHEADER, headers_.get());
 }
 
-// libcurl takes any other answer than the size for an order to give up.
+// libcurl breaks the transfer off when a callback answers another number than the size of its data.
 
 size_t Transfer::OnBody(char* data, size_t, size_t size, void* user) {
   auto& transfer = *static_cast<Transfer*>(user);
@@ -145,7 +147,8 @@ bool Transfer::Save(std::string_view bytes) {
   return true;
 }
 
-/// Once the server has said what it sends.
+/// Opens the file when the reply's header has come, which tells whether the server continues the
+/// part or sends the file from its beginning.
 bool Transfer::OpenFile() {
   constexpr long kPartOfFile = 206, kFirstRedirect = 300;
   constexpr uint64_t kWorthGoingOn = 1 << 20;
@@ -166,11 +169,11 @@ bool Transfer::Check(bool file_operation) {
   return file_operation;
 }
 
-/// Whether the server sends no end of the file that fits to ours.
+/// Whether the server can't continue the part that this machine has.
 bool Transfer::IsRestRefused() const {
   constexpr long kPartOfFile = 206, kNoSuchPart = 416;
   if (status() != kPartOfFile) return status() == kNoSuchPart;
-  const std::string tag = Header("ETag");  // not every server heeds If-Range
+  const std::string tag = Header("ETag");  // some servers ignore If-Range
   return FirstByte(Header("Content-Range")) != begin_ || (!tag.empty() && tag != tag_);
 }
 
@@ -184,7 +187,7 @@ Transfer::Outcome Transfer::EndRequest(CURLcode code) {
                         Check(file_.TakePlace());
   file_.Close();
   if (is_whole) return {};
-  // Somebody else who fetches the same file may have finished it meanwhile.
+  // Another process that downloads the same file may have completed it meanwhile.
   const bool is_rest_gone = file_error_ == Vandu::kFileErrors + platform::kFileNotFound;
   if (begin_ != 0 && (is_rest_gone || IsRestRefused())) {
     file_.ForgetRest();
@@ -211,14 +214,14 @@ void Transfer::Abandon() {
 
 void Transfer::EndPause() {
   if (!is_paused_ || !MayGoOn()) return;
-  is_paused_ = false;  // unless what libcurl has kept uses up the allowance
+  is_paused_ = false;  // may be set again at once, by bytes that libcurl has kept
   curl_easy_pause(easy(), CURLPAUSE_CONT);
 }
 
 void Transfer::MeasureSpeed(double seconds) {
   const uint64_t received = size_ - std::min(measured_size_, size_);
   const double speed = static_cast<double>(received) / seconds;
-  speed_ = speed_ == 0 ? speed : (speed_ + speed) / 2;  // without its jumps
+  speed_ = speed_ == 0 ? speed : (speed_ + speed) / 2;  // smooths the jumps
   measured_size_ = size_;
 }
 

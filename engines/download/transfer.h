@@ -1,4 +1,4 @@
-// One download under way: the requests that it takes, and its file.
+// One running download: its requests, one after the other, and its file.
 #pragma once
 
 #include <curl/curl.h>
@@ -16,34 +16,35 @@
 
 namespace download {
 
-/// Belongs to the engine's thread, but for `Abandon` and the speed of the allowance.
+/// Only the engine's thread uses it, except for `Abandon` and `allowance().SetSpeed`.
 class Transfer {
  public:
-  /// `common` is the allowance of all transfers together.
+  /// `common` limits all transfers together.
   Transfer(uint32_t task, const std::string& url, const std::string& path, Allowance* common);
   Transfer(const Transfer&) = delete;
   Transfer& operator=(const Transfer&) = delete;
 
-  /// Makes the next request ready, which goes on where the file ended.
+  /// Prepares the next request, which continues at the end of the file.
   void Prepare();
 
   struct Outcome {
-    bool goes_on = false;  // with another request
-    uint32_t error = 0;    // as the engine reports it; 0 when the file is whole
+    bool goes_on = false;  // another request must follow
+    uint32_t error = 0;    // the number to report; 0 when the file is complete
   };
-  /// What to make of the end of a request.
+  /// Called when a request has ended: decides whether the download is complete, has failed or goes
+  /// on.
   Outcome EndRequest(CURLcode code);
 
-  /// From any thread: nothing is written any more when it returns.
+  /// May be called on any thread. When it returns, nothing more is written.
   void Abandon();
   bool is_abandoned() const { return is_abandoned_; }
 
-  /// Goes on after a pause that a limit of speed asked for, if it may.
+  /// Continues a transfer that a speed limit has paused, if the limit permits it now.
   void EndPause();
   bool is_paused() const { return is_paused_; }
   Allowance& allowance() { return allowance_; }
 
-  /// Takes note of what has come since the last time.
+  /// Calculates the speed from the bytes that have come since the last call.
   void MeasureSpeed(double seconds);
   double speed() const { return speed_; }  // bytes a second
 
@@ -75,15 +76,15 @@ class Transfer {
   Allowance* const common_allowance_;
   bool is_paused_ = false;
   uint64_t begin_ = 0;  // where in the file the request's bytes begin
-  std::string tag_;     // of the file that it goes on with
+  std::string tag_;     // tag of the part that the request continues
   uint64_t size_ = 0;
-  uint64_t furthest_ = 0;  // that earlier requests have come
+  uint64_t furthest_ = 0;  // the most bytes that the file had after an earlier request
   uint64_t measured_size_ = 0;
   double speed_ = 0;
   bool has_whole_header_ = false;
   uint32_t file_error_ = 0;
 
-  std::mutex lock_;  // of what follows
+  std::mutex lock_;  // guards the members below
   std::atomic<bool> is_abandoned_ = false;
   PartialFile file_;
 };

@@ -1,14 +1,15 @@
-// The socket to whoever has started this program. Each packet is one JSON object (README.md).
+// The socket to the process that has started this program. Each packet is one JSON object
+// (README.md).
 #pragma once
 
 #include <json/value.h>
 
 namespace input {
 
-/// Never waits: what the other side has not read yet is kept.
+/// Sends an event. It never waits: events that don't fit into the socket are kept and sent later.
 void Send(const char* event, Json::Value values);
 
-/// The other side does not keep up.
+/// Whether events are kept because the other side doesn't read fast enough.
 bool IsBehind();
 
 }  // namespace input

@@ -26,7 +26,8 @@ bool HasFocus(Display* display, Window window) {
 }  // namespace
 
 Keys::Keys(Display* display) : display_(display), method_([this] { Update(); }) {
-  // A key that is held repeats its press alone: a release would give it back to the game.
+  // With this setting a held key repeats only its press. A repeated release would give the key to
+  // the game.
   XkbSetDetectableAutoRepeat(display, True, nullptr);
 }
 
@@ -73,7 +74,7 @@ void Keys::Dispatch() {
     if (event.type == KeyPress || event.type == KeyRelease) {
       OnKey(event.xkey);
     } else if (event.type == FocusIn || event.type == FocusOut) {
-      const int mode = event.xfocus.mode;  // each key that is taken brings such events too
+      const int mode = event.xfocus.mode;  // taking a key causes focus events of another mode
       if (mode != NotifyGrab && mode != NotifyUngrab) UpdateFocus();
     } else if (event.type == DestroyNotify && event.xdestroywindow.window == window_) {
       window_ = 0;
@@ -98,7 +99,8 @@ void Keys::OnKey(const XKeyEvent& event) {
   });
 }
 
-/// The X server holds all further keys back until it knows whose this one is.
+/// Tells the X server whether the input method has taken the key. Until then the server holds back
+/// all further keys.
 void Keys::Answer(unsigned code, bool is_press, bool is_taken, Time time) {
   int mode = ReplayKeyboard;
   if (is_press && is_taken) {
@@ -108,7 +110,7 @@ void Keys::Answer(unsigned code, bool is_press, bool is_taken, Time time) {
     taken_.reset(code);
     mode = taken_.any() ? SyncKeyboard : AsyncKeyboard;
   } else {
-    taken_.reset();  // with a key that is given back, all that are down are the game's
+    taken_.reset();  // with this key the server also gives the game all others that are down
   }
   XAllowEvents(display_, mode, time);
 }

@@ -1,4 +1,4 @@
-// Keys of a window of another process.
+// Takes the keys of another process's window.
 #pragma once
 
 #include <X11/Xlib.h>
@@ -12,7 +12,7 @@ namespace input {
 
 class Keys {
  public:
-  /// `display` is there for as long as the process.
+  /// `display` must stay open until the process ends.
   explicit Keys(Display* display);
 
   void Capture(Window window);
@@ -30,8 +30,8 @@ class Keys {
   Display* const display_;
   Window window_ = 0;
   bool grabs_ = false;
-  std::bitset<256> taken_;  // keys that are down, and that the game does not know of
-  Method method_;           // the last one: it calls back at once
+  std::bitset<256> taken_;  // keys that are down and that the game was not shown
+  Method method_;           // declared last, since its constructor calls back into this object
 };
 
 }  // namespace input

@@ -1,6 +1,7 @@
 // Shows the keys of a game's window to the input method.
 //
-// The library starts this program with a socket as its standard input, and it ends with that.
+// The library starts this program with a socket as its standard input. The program ends when the
+// socket is closed.
 #include <X11/Xlib.h>
 #include <glib-unix.h>
 #include <ibus.h>
@@ -70,8 +71,8 @@ gboolean OnPacket(gint, GIOCondition, gpointer keys) {
   return G_SOURCE_CONTINUE;
 }
 
-/// Events of the X server. Some come with its answers to other calls, and then its socket is
-/// silent.
+/// Brings events of the X server into GLib's main loop. Xlib may already have read an event from
+/// the socket, together with the answer to another call: so it isn't enough to wait for the socket.
 struct DisplaySource {
   GSource source;
   Display* display;
@@ -96,7 +97,7 @@ struct DisplaySource {
     g_source_attach(source, nullptr);
   }
 
-  /// Also sends what waits for the server.
+  /// `XPending` also sends the requests that Xlib has queued.
   static gboolean HasEvents(GSource* source) {
     return XPending(reinterpret_cast<DisplaySource*>(source)->display) > 0;
   }

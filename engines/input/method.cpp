@@ -16,7 +16,7 @@ constexpr int kStartLimit = 10'000;  // some have to be started first
 
 bool IsLayout(std::string_view engine) { return engine.substr(0, 4) == "xkb:"; }
 
-/// What the player has set up; nothing for a new one.
+/// The input methods that the player has chosen in IBus's settings; none for a new user.
 std::vector<std::string> PreloadedEngines() {
   constexpr const char* kSchema = "org.freedesktop.ibus.general";
   std::vector<std::string> names;
@@ -33,7 +33,7 @@ std::vector<std::string> PreloadedEngines() {
   return names;
 }
 
-/// Chinese input methods, and the keyboard layout for everything else.
+/// Tells the library which engines a game can offer: Chinese input methods, and keyboard layouts.
 void TellEngines(IBusBus* bus) {
   const std::vector<std::string> preloaded = PreloadedEngines();
   const auto is_offered = [&](const char* name, std::string_view language) {
@@ -192,8 +192,8 @@ void Method::Show(const Key& key, std::function<void(bool)> answer) {
                                              nullptr, on_answer, question);
 }
 
-/// The game gets the key, which must not count twice. So nothing is taken from the input method
-/// until it is done with it.
+/// Called when the input method is late with a key. The game gets the key, which must not count
+/// twice: so all signals of the input method are ignored until it has dealt with the key.
 void Method::BeginToIgnore(IBusInputContext* context) {
   if (context != context_ || late_keys_++ > 0) return;
   g_signal_handlers_block_matched(context_, G_SIGNAL_MATCH_DATA, 0, 0, nullptr, nullptr, this);

@@ -14,15 +14,17 @@ struct Key {
 
 class Method {
  public:
-  /// `on_change` hears when `IsActive` may have changed.
+  /// `on_change` is called when `IsActive` may have changed.
   explicit Method(std::function<void()> on_change);
 
   /// False with a plain keyboard layout, and without IBus.
   bool IsActive() const;
   void TellEngine() const;
   void SetFocus(bool has_focus);
-  /// Answers later, after a second at most: whether the input method has taken the key. What it
-  /// makes of a key after that is dropped, with the composition, and until then it gets no more.
+  /// Shows a key to the input method, and calls `answer` with whether the input method has taken
+  /// it, after a second at most. When no answer comes within that second, the game gets the key.
+  /// What the input method still makes of it is then dropped, with the composition, and it gets no
+  /// keys until it has answered.
   void Show(const Key& key, std::function<void(bool)> answer);
   void Select(const std::string& engine);
 
@@ -39,7 +41,7 @@ class Method {
   const std::function<void()> on_change_;
   IBusBus* const bus_;
   IBusInputContext* context_ = nullptr;
-  int late_keys_ = 0;  // that the input method still looks at, while nobody waits any more
+  int late_keys_ = 0;  // keys for which the input method has not answered in time
   std::string engine_;
   bool has_focus_ = false;
 };

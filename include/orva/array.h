@@ -1,6 +1,6 @@
-// The array that library and game hand to each other. Its layout never changes and its storage
-// comes from the C heap, so that either side may grow, copy or free it, whatever compiler and
-// standard library it was built with.
+// The array that the library and a game hand to each other. Its layout never changes, and its
+// storage comes from the C heap: so either side may grow, copy or free it, whichever compiler and
+// standard library that side was built with.
 #pragma once
 
 #include <algorithm>
@@ -56,7 +56,7 @@ class OrvaArray {
     T* buffer = capacity == 0 ? nullptr : static_cast<T*>(std::calloc(capacity, sizeof(T)));
     if (buffer == nullptr) return false;
 
-    if constexpr (!std::is_arithmetic_v<T>) {  // which are made of zeros
+    if constexpr (!std::is_arithmetic_v<T>) {  // numbers are zero already
       for (std::uint32_t i = 0; i < capacity; ++i) ::new (static_cast<void*>(buffer + i)) T();
     }
     if (keep) {
@@ -70,14 +70,14 @@ class OrvaArray {
     return true;
   }
 
-  /// New elements are default values, or what an earlier, longer array left there.
+  /// New elements are default values, or old values from when the array was longer.
   bool resize(std::uint32_t count) {
     if (!Reserve(count)) return false;
     count_ = count;
     return true;
   }
 
-  /// Copies `count` elements; none of them frees the buffer.
+  /// Replaces the content with a copy of `count` elements. With 0 elements the buffer is freed.
   bool Assign(const T* elements, std::uint32_t count) {
     if (elements == nullptr || count == 0) {
       FreeBuffer();
@@ -109,7 +109,7 @@ class OrvaArray {
  private:
   static_assert(alignof(T) <= alignof(std::max_align_t), "the C heap aligns no further");
 
-  /// 0 when that many elements cannot be counted.
+  /// 0 when the number of elements would not fit into 32 bits.
   static std::uint32_t GrownCapacity(std::uint32_t count) {
     constexpr std::uint32_t kStep = 1024 * 1024;
     if (count <= kStep) return count * 2;

@@ -1,4 +1,4 @@
-// The text that library and game hand to each other: UTF-8, with a zero behind it.
+// The text that the library and a game hand to each other: UTF-8, with a terminating zero.
 #pragma once
 
 #include <cstdint>
@@ -58,7 +58,7 @@ class OrvaBaseString : public OrvaArray<char> {
     int order = std::memcmp(a.data(), b.data(), std::min(a.length(), b.length()));
     return order != 0 ? order : static_cast<std::int32_t>(a.length() - b.length());
   }
-  /// With everything that can be read as a std::string_view.
+  /// Compares with everything that converts to std::string_view.
   template <class Text, class = IfText<Text>>
   friend bool operator==(const OrvaBaseString& a, const Text& b) {
     return std::string_view(a) == std::string_view(b);

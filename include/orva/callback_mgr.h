@@ -1,5 +1,5 @@
-// Where events are delivered from. A game registers its handlers here, or through the plain
-// `OrvaRegisterEvent`, and gets every event inside its own call of `OrvaFireEvents`.
+// Delivers events. A game registers its handlers here, or through the plain `OrvaRegisterEvent`,
+// and gets every event inside its own call of `OrvaFireEvents`.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@
 
 namespace pelmo {
 
-/// Handles events. Must be removed everywhere before it is destroyed.
+/// Handles events. Remove a handler wherever it is registered before you destroy it.
 class IOrvaEvent {
  public:
   virtual void OnOrvaEvent(std::uint32_t event_id, EventBase* event) = 0;
@@ -20,20 +20,20 @@ class IOrvaEvent {
   ~IOrvaEvent() = default;
 };
 
-/// Handles the answer to one call. `result` is the record that the identifier is named after; it
-/// is gone when the handler returns.
+/// Handles the answer to one call. `result` points to the record that the identifier is named
+/// after, which is destroyed when the handler returns.
 class IOrvaCallResult {
  public:
   virtual ~IOrvaCallResult() = default;
   virtual void OnOrvaCallResult(std::uint32_t event_id, void* result, std::uint32_t tag) = 0;
 };
 
-/// Identifiers, tags and handlers are never 0; a call with one that is does nothing.
+/// Identifiers, tags and handlers are never 0 or null: a call with such an argument does nothing.
 class ICallbackMgr {
  public:
   virtual ~ICallbackMgr() = default;
 
-  /// For who fires results.
+  /// A new tag, for a component that fires results.
   virtual std::uint32_t NextTag() = 0;
 
   /// Handlers of one identifier are called in the order of their addresses. Once `RemoveCallback`
@@ -42,15 +42,16 @@ class ICallbackMgr {
   virtual void AddCallback(std::uint32_t event_id, IOrvaEvent* handler) = 0;
   virtual void RemoveCallback(std::uint32_t event_id, IOrvaEvent* handler) = 0;
 
-  /// The handler of a tag gets one result and is forgotten. The result may come first, but what
-  /// nobody waits for is gone with the next `OrvaFireEvents`: on the thread that calls it, the
-  /// handler is never late.
+  /// Registers a handler for the result of one tag; it is removed after the call. The result may
+  /// have come before, but a result without a handler is dropped by the next `OrvaFireEvents`. So
+  /// on the thread that calls `OrvaFireEvents`, a handler that is added right after the request is
+  /// never too late.
   virtual void AddCallResult(std::uint32_t event_id, IOrvaCallResult* handler,
                              std::uint32_t tag) = 0;
   virtual void RemoveCallResult(std::uint32_t event_id, IOrvaCallResult* handler,
                                 std::uint32_t tag) = 0;
 
-  /// For events and results of one's own. Firing never waits for a delivery.
+  /// Fire events and results of your own. Firing never waits for a delivery.
   virtual void FireEvent(std::uint32_t event_id, std::shared_ptr<void> result,
                          std::uint32_t tag) = 0;
   virtual void FireEvent(std::uint32_t event_id, std::unique_ptr<EventBase> event) = 0;

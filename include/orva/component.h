@@ -1,4 +1,5 @@
-// What every object has in common that the library hands to a game.
+// The base of objects that the library hands to a game. Games call operations by their place in the
+// interface, and other interfaces continue where this one ends: so it never gets a new operation.
 #pragma once
 
 #include <cstdint>

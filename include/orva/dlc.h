@@ -1,5 +1,5 @@
-// Additional content (DLC) of a game: what there is, what the player has of it, and how he gets it
-// and gets rid of it. It takes the platform's client.
+// Additional content (DLC) of a game: lists it, tells which of it is installed for the player,
+// installs and removes it. All of this needs the platform's client.
 //
 // In a game:
 //
@@ -10,29 +10,34 @@
 //   content.AsyncCheckAllDlcsStateReady("");
 //
 // A `CheckAllDlcsStateReadyResult` comes as soon as the platform has sent its list. From then on
-// the other operations answer from it.
+// the other operations answer from that list.
 //
 // In the platform's program ("orva/platform_side.h"), for each game:
 //
-//  1. `Initialize` with `is_platform` 1 and a `folder_path` that ends with "/": without that it
-//     means the folder above. There the file "dlc\InstallFile.conf" keeps what is installed. No
-//     other game may have the same folder. Each player has his own: when another one comes, call it
-//     with his and with `reload` 1, then `SyncDlcInfoToGame`.
-//  2. `SetDlcInfoJson`, with what the store says. Games that have asked already get their list now.
-//  3. Its listener hears `ORVA_GT_INSTALL_DLC`. It answers with `ORVA_TG_START_INSTALL_DLC_RESULT`,
-//     installs, meanwhile sends `ORVA_TG_INSTALL_DLC_PROGRESS`, and writes the file. Then it calls
-//     `Initialize` again with `reload` 1 and `SyncDlcInfoToGame`, and last it sends
-//     `ORVA_TG_INSTALL_DLC_RESULT`.
+//  1. Call `Initialize` with `is_platform` 1 and a `folder_path` that ends with "/"; without the
+//     "/" it means the folder above. The file "dlc\InstallFile.conf" in that folder records the
+//     installed content. Each game and each player needs a folder of its own. When another player
+//     signs in, call `Initialize` with the new player's folder and with `reload` 1, then
+//     `SyncDlcInfoToGame`.
+//  2. Call `SetDlcInfoJson` with the store's list. Games that have asked already get their list
+//     now.
+//  3. When the program's listener gets `ORVA_GT_INSTALL_DLC`, answer with
+//     `ORVA_TG_START_INSTALL_DLC_RESULT`, install the content, send `ORVA_TG_INSTALL_DLC_PROGRESS`
+//     meanwhile, and write the file. Then call `Initialize` again with `reload` 1, call
+//     `SyncDlcInfoToGame`, and at last send `ORVA_TG_INSTALL_DLC_RESULT`.
 //
-// The file is JSON. What is missing in an entry is 0, empty or false; larger numbers are texts:
+// The file is JSON. Members that are missing in an entry are 0, empty or false; larger numbers are
+// texts:
 //
 //   {"dlc_install_list": [{"dlc_id": "1001", "install_path": "/content/1001", "version": "1.0.0.1",
 //     "version_num": "281474976710657", "product_id": 7,
 //     "install_list": [{"user_id": "700001", "is_installed": true, "install_time":
 //     "2026-12-23"}]}]}
 //
-// Removals are done here, by the content's own uninstall program: "install-config.ini" in its
-// folder names it, as "uninstall_post_event" in the section "UnInstallConfig".
+// The library removes content by running the content's own uninstall program, which
+// "install-config.ini" in the content's folder names as "uninstall_post_event" in the section
+// "UnInstallConfig". Content without such a program counts as removed, but its files stay on the
+// disk, unless the setting "remove_files" in "[content]" of "orva.cfg" is 1.
 #pragma once
 
 #include <cstdint>
@@ -55,9 +60,9 @@ struct OrvaDlcInfo {
   double discount_price = 0;
 };
 
-/// What the platform's program sees.
+/// The same with what only the platform's program needs.
 struct OrvaHvbDlcInfo : OrvaDlcInfo {
-  std::int32_t product_id = 0;  // the store's; -1 is none
+  std::int32_t product_id = 0;  // the number in the store; -1 when there is none
   bool installed = false;
   std::uint64_t version_number = 0;  // 16 bits for each part
   OrvaBaseString install_path;
@@ -74,7 +79,7 @@ struct OrvaHvbDlcInfo : OrvaDlcInfo {
 struct OrvaDlcInitInfo {
   std::uint8_t reload = 0;       // the platform's program only: read the file again
   std::uint8_t is_platform = 0;  // 1 in the platform's program
-  OrvaID player = 0;             // a game's player; 0: the last one, or who is signed in
+  OrvaID player = 0;             // in a game; 0: the last one, or the player who is signed in
   OrvaGameID game_id = 0;
   char16_t folder_path[512] = {};  // the platform's program only; ends with a zero
 };
@@ -85,8 +90,8 @@ static_assert(sizeof(OrvaDlcInitInfo) == 1042);
 
 struct CheckAllDlcsStateReadyResult : OrvaEvent<kCheckAllDlcsStateReadyResult> {};
 
-// Content has come or gone, or it could not: also when the platform has begun it by itself. How it
-// ended stands in the `result` of these classes, not in that of `EventBase`.
+// An installation or a removal has ended, also one that the platform has begun by itself. The
+// outcome stands in the `result` of these classes, not in that of `EventBase`.
 
 struct DlcInstallFinished : OrvaEvent<kDlcInstallFinished> {
   OrvaDlcID dlc_id = 0;
@@ -98,22 +103,23 @@ struct DlcUninstallFinished : OrvaEvent<kDlcUninstallFinished> {
   OrvaResult result = static_cast<OrvaResult>(1025002);
 };
 
-/// For games.
+/// The operations for games.
 class IOrvaDlcHelper {
  public:
-  /// Always `kSuccess`. Answered by a `CheckAllDlcsStateReadyResult`, when there is a list; of
-  /// several calls that wait for it, only the last one is.
+  /// Always `kSuccess`. Answered by a `CheckAllDlcsStateReadyResult` as soon as there is a list.
+  /// When several calls wait for the list, only the last one is answered.
   virtual OrvaResult AsyncCheckAllDlcsStateReady(const OrvaBaseString& user_data) = 0;
-  /// Whether the player has it. `installed_path` may be null.
+  /// Whether the content is installed for the player. `installed_path` may be null.
   virtual bool IsDlcInstalled(OrvaDlcID dlc_id, OrvaBaseString* installed_path) = 0;
   virtual std::uint32_t GetDlcCount() = 0;
-  /// Of all that there is, from index 0.
+  /// Describes one of the `GetDlcCount` pieces of content, installed or not, from index 0.
   virtual bool GetDlcInfo(std::uint32_t index, OrvaDlcInfo* dlc_info) = 0;
 
-  // One at a time, and false where the platform cannot be reached. True means that the event comes,
-  // also when the platform goes away meanwhile.
+  // Only one installation or removal can be under way. False when there is one already, or when the
+  // platform can't be reached. True means that the event comes, even if the platform ends
+  // meanwhile.
 
-  /// Answered by a `DlcInstallFinished`. Where the player has it already, that comes at once,
+  /// Answered by a `DlcInstallFinished`. When the content is installed already, that comes at once,
   /// without the `user_data`.
   virtual bool AsyncInstallDlc(OrvaDlcID dlc_id, const OrvaBaseString& user_data) = 0;
   /// Answered by a `DlcUninstallFinished`.
@@ -125,18 +131,19 @@ class IOrvaDlcHelper {
 
 class IOrvaSDKDlcHelper : public IOrvaDlcHelper {
  public:
-  /// In a game, false says only that the platform is not there yet: it is asked when it comes. In
-  /// the platform's program, that there is no file which can be read.
+  /// In a game, false only means that the platform isn't connected yet: it is asked as soon as it
+  /// is. In the platform's program, false means that there is no readable file.
   virtual bool Initialize(const OrvaDlcInitInfo* init) = 0;
 
   // For the platform's program only.
 
   virtual std::uint32_t GetHvbDlcCount(OrvaID player) = 0;
-  /// For player 0 it says whether anybody has it.
+  /// With player 0, `installed` tells whether it is installed for any player.
   virtual bool GetHvbDlcInfo(OrvaID player, std::uint32_t index, OrvaHvbDlcInfo* dlc_info) = 0;
-  /// Removes what the player has, and tells his game. True is answered by a `DlcUninstallFinished`.
+  /// Removes content, and tells the player's game. When the answer is true, a
+  /// `DlcUninstallFinished` follows.
   virtual bool RemoveDlc(OrvaDlcID dlc_id, OrvaID player) = 0;
-  /// Only notes that nobody has it any more.
+  /// Only records that the content isn't installed any more, for any player.
   virtual bool RemoveDlcInfo(OrvaDlcID dlc_id) = 0;
   /// {"data": {"dlc_list": [{"id": "1001", "name", "description", "original_price": 9.99,
   /// "discount_price", "branch_id": 7, "version": "1.0.0.1"}]}}

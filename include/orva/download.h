@@ -4,8 +4,13 @@
 //   downloads.RegisterEventHandler(listener);
 //   std::uint32_t task = downloads.download(url, "/home/ada/maps/one.pak", game_id, 0, 0);
 //
-// No events tell of them, but listeners, inside the game's call of `OrvaFireEvents`. A download
-// that fails is tried once more with http in place of https, or the other way round.
+// Downloads are reported to listeners and not by events, inside the game's call of
+// `OrvaFireEvents`. A download that fails is tried once more with http in place of https, or the
+// other way round.
+//
+// `RegisterEventHandler` takes a `std::weak_ptr`, so a game that uses it must be built with
+// libstdc++: clang's libc++ lays such pointers out differently, and the listener would never be
+// called.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +22,7 @@
 
 namespace pelmo {
 
-/// What `download` answers when it takes no task. Every other number is one, also 0.
+/// The answer of `download` when it refuses a task. All other numbers are tasks, also 0.
 constexpr std::uint32_t kNoDownloadTask = 0xFFFFFFFF;
 
 class IDownload_mgr_event {
@@ -29,14 +34,14 @@ class IDownload_mgr_event {
   virtual void OnDownloadProgress(std::uint32_t /*task_id*/, OrvaGameID /*game_id*/,
                                   std::uint64_t /*downloaded_bytes*/, std::uint64_t /*total_bytes*/,
                                   std::uint32_t /*speed*/) {}
-  /// Once for each task that `download` has taken and nobody has canceled. Result 0 is success;
-  /// 2000 to 2008 are the manager's own failures, all else comes from whatever made the transfer.
+  /// Called once for each task that isn't cancelled. Result 0 is success; 2000 to 2008 are failures
+  /// of the manager itself; other numbers come from the engine that made the transfer.
   virtual void OnDownloadResult(std::uint32_t /*task_id*/, OrvaGameID /*game_id*/,
                                 const OrvaBaseString& /*url*/, const OrvaBaseString& /*local_path*/,
                                 std::uint32_t /*result*/, bool /*is_canceled*/,
                                 std::uint64_t /*downloaded_bytes*/, std::uint64_t /*total_bytes*/) {
   }
-  /// It has left its queue.
+  /// The task has left its queue and runs.
   virtual void OnDownloadTaskRunning(std::uint32_t /*task_id*/, OrvaGameID /*game_id*/,
                                      std::uint32_t /*queue_type*/) {}
 };
@@ -45,41 +50,44 @@ class IDownload_mgr {
  public:
   virtual ~IDownload_mgr() = default;
 
-  /// The listener is told as long as it lives, of all tasks: the library has some of its own. Who
-  /// registers twice hears everything twice.
+  /// The listener is called as long as it exists, and for all tasks, also those that the library
+  /// itself has begun. One that is registered twice is called twice.
   virtual void RegisterEventHandler(std::weak_ptr<IDownload_mgr_event> listener) = 0;
 
-  /// Answers the task's number. Makes the file's folder when it is missing. Of the queues 0 and 1,
-  /// six tasks each run at a time; of the queues 2 to 4, one. Type 1 is for small files, 0 for all
-  /// others: only these can be paused while they run.
+  /// Adds a download, and answers the task's number. A missing folder for the file is made. The
+  /// queues 0 and 1 run six tasks at a time each, the queues 2 to 4 one each. Type 1 is for small
+  /// files and type 0 for all others; only tasks of type 0 can be paused while they run.
   virtual std::uint32_t download(const char* url, const char* local_path, OrvaGameID game_id,
                                  std::uint32_t queue_type, std::uint32_t download_type) = 0;
-  /// Listeners hear no more of the task, unless it cannot be stopped.
+  /// Listeners are not called for the task any more, unless it can't be stopped.
   virtual bool cancel(std::uint32_t task_id) = 0;
   virtual bool pause(std::uint32_t task_id) = 0;
   virtual bool resume(std::uint32_t task_id) = 0;
   virtual bool task_stub(std::uint32_t task_id) = 0;  // does nothing
 
-  // In bytes a second; 0 is no limit. Small files have none.
+  // Limits are in bytes a second; 0 means none. They don't apply to small files (type 1).
   virtual bool SetSpeedLimit(std::int32_t speed_limit) = 0;
+  /// False unless the task runs: call it after `OnDownloadTaskRunning`.
   virtual bool SetTaskSpeedLimit(std::uint32_t task_id, std::uint32_t speed_limit) = 0;
 
-  /// For the download engine, when it starts the next time.
+  /// Passed to the download engine when it starts the next time.
   virtual void SetVanduDlInitValue(std::int32_t value) = 0;
 
-  // Whether others may fetch parts of finished downloads from here: while the counter is above 0,
-  // nobody waits for the machine to be idle.
+  // For download engines that let other machines fetch parts of finished downloads from this one.
+  // The engine that comes with the library doesn't do that. While the counter is above 0, such
+  // uploads are permitted even when the machine is in use.
   virtual void IncForceOpenFlag() = 0;
   virtual std::uint32_t DecForceOpenFlag() = 0;
-  virtual std::uint32_t GetP2POpenTime() = 0;  // milliseconds, in all
+  virtual std::uint32_t GetP2POpenTime() = 0;  // permitted for so many ms in all
 
-  /// The library calls it. A further call does no harm, and does nothing within 30 milliseconds.
+  /// The library calls this itself. Further calls do no harm; within 30 milliseconds they do
+  /// nothing.
   virtual void OnTick() = 0;
 
-  /// Ends all tasks, for good: nobody hears of them, and there are no new ones.
+  /// Ends all tasks without calling the listeners, and takes no new ones from then on.
   virtual bool uninitialize() = 0;
 
-  /// Where the download engine is, when it starts the next time.
+  /// The path from which the download engine is loaded when it starts the next time.
   virtual void SetVanduDlPath(const char16_t* path) = 0;
 };
 

@@ -1,17 +1,17 @@
-// Events: how the library tells a game, on the game's own thread, what has happened.
+// Events: the library uses them to tell a game, on the game's own thread, what has happened.
 //
-// Unless its comment says something else, every operation of the library keeps to these rules:
+// All operations of the library keep to these rules, unless the comment of one says something else:
 //
-//  - Any thread may call it, also from inside a handler, and it waits for nobody: what takes time
-//    is "answered by" an event.
-//  - `kSuccess` means that exactly one such event comes, with the `user_data` of the call. How it
-//    ended stands in the event's `result`. Any other answer means that none comes.
-//  - Null pointers are refused. What it puts into an array comes behind what is there.
+//  - Any thread may call an operation, also from inside a handler. The call doesn't wait: when the
+//    work takes time, an event brings the answer ("answered by" in the comments).
+//  - `kSuccess` means that exactly one such event comes, with the `user_data` of the call and the
+//    outcome in its `result`. Any other answer means that no event comes.
+//  - Null pointers are refused. Results are added to an array behind the elements that it has.
 //  - After `OrvaFinalize` no event comes any more.
 //
-// A handler ("orva/callback_mgr.h") is registered for an identifier and gets events of one class,
-// the one that the identifier is named after. What nobody has registered for is lost: register
-// first, then ask.
+// A handler ("orva/callback_mgr.h") is registered for an identifier, and gets events of the class
+// that the identifier is named after. An event without a handler is lost: so register first, then
+// ask.
 //
 //   void OnOrvaEvent(std::uint32_t event_id, EventBase* event) override {
 //     if (event_id == kOrvaGameLaunchNotice) {
@@ -28,14 +28,14 @@
 
 namespace pelmo {
 
-/// An event lives until its last handler has returned: copy what you keep.
+/// An event is destroyed when its last handler has returned: copy what you want to keep.
 struct EventBase {
   virtual ~EventBase() = default;
   virtual std::uint32_t GetEventId() const = 0;
 
-  OrvaID player = 0;         // who was signed in; 0 where it does not matter
-  OrvaGameID game = 0;       // the game that runs here, or 0 likewise
-  OrvaBaseString user_data;  // what the caller of an operation passed in
+  OrvaID player = 0;         // the player who was signed in; 0 in events that concern no player
+  OrvaGameID game = 0;       // the game of this process; 0 in events that concern no game
+  OrvaBaseString user_data;  // the text that the caller of the operation has passed
   OrvaResult result = static_cast<OrvaResult>(-1);
 };
 
@@ -127,8 +127,9 @@ enum OrvaEventId : std::uint32_t {
   kReportErrorLogEvent = 240001,
 };
 
-/// Records that answer one call, by its tag: `CallbackMgr::AddCallResult` takes the handler, which
-/// gets a record of the class that the identifier is named after. These records are no `EventBase`.
+/// Records that answer one call. The call answers a tag; `CallbackMgr::AddCallResult` registers a
+/// handler for that tag, which gets a record of the class that the identifier is named after. These
+/// records are not derived from `EventBase`.
 enum OrvaCallResultId : std::uint32_t {
   // orva/payment.h
   kOrvaPayProductResponse = 202001,

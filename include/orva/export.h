@@ -1,4 +1,4 @@
-// Marks what liborva.so shows to a host program; everything else in it is hidden.
+// Marks the functions that liborva.so exports. All others are hidden.
 #pragma once
 
 #define ORVA_API __attribute__((visibility("default")))

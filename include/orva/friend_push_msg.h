@@ -1,17 +1,16 @@
-// Short messages of a game's own, from the player who is signed in to others.
+// Short messages with any content, from the player who is signed in to other players of the game.
 //
 //   FriendPushMsg& messages = FriendPushMsg::Instance();
 //   messages.SendMessage(game_id, friend_account, kMyInvitation, text, length, false);
 //
-// A message is a number and any bytes, of which there must be one. The platform delivers it; the
-// result only says whether it has taken it: `kSuccess`, what the server has against it, or
+// A message consists of a number and at least one byte. The platform delivers it. The result only
+// says whether the platform has accepted the message: `kSuccess`, an error of the server, or
 //
 //   1061001  the message is empty
 //   1061003  there are no receivers
-//   1061004  it was taken for none of the receivers
+//   1061004  it was accepted for none of the receivers
 //
-// Everything here asks the servers and takes as long as they do: do not call it on the thread that
-// draws.
+// All operations wait for the servers: don't call them on the thread that draws.
 #pragma once
 
 #include <cstdint>
@@ -27,13 +26,14 @@ class IFriendPushMsg {
  public:
   virtual ~IFriendPushMsg() = default;
 
-  /// To one friend, by his account. The servers get `is_need_orva_id` as it is.
+  /// Sends to one friend, who is named by the account. `is_need_orva_id` is passed on to the
+  /// servers.
   virtual OrvaResult SendMessage(OrvaGameID game_id, std::uint64_t hvb_id, std::uint32_t cmd_id,
                                  const void* message, std::uint32_t size, bool is_need_orva_id) = 0;
   virtual OrvaResult SendMessageToAllFriends(OrvaGameID game_id, std::uint32_t cmd_id,
                                              const void* message, std::uint32_t size,
                                              bool is_need_orva_id) = 0;
-  /// To any players. With more than 50 of them it takes a pause of up to a second after each 50.
+  /// Sends to any players. After each 50 of them there is a pause of up to a second.
   virtual OrvaResult SendMessageToUsers(OrvaGameID game_id, const OrvaArray<std::uint64_t>& hvb_ids,
                                         std::uint32_t cmd_id, const void* message,
                                         std::uint32_t size) = 0;

@@ -1,10 +1,11 @@
-// The other games of the platform: what they are, which of them the player has, and starting them.
+// The other games of the platform: describes them, tells which of them the player owns, and starts
+// them.
 //
 //   OrvaRegisterEvent(kOrvaQueryPlayerGameListResult, handler);
 //   OrvaPlatformFactory()->GameHelper()->AsyncQueryPlayerGameList("the start menu");
 //
-// A player must be signed in. Result 1101001 of an event means that a part of what was asked for is
-// missing.
+// A player must be signed in. An event with result 1101001 holds only a part of the answer: the
+// rest couldn't be fetched.
 #pragma once
 
 #include <cstdint>
@@ -39,7 +40,7 @@ struct OrvaQueryGameInfoResult : OrvaEvent<kOrvaQueryGameInfoResult> {
   OrvaArray<OrvaGameInfo> game_infos;
 };
 
-// One of the platform's games has started or ended, whoever wanted it.
+// One of the platform's games has started or ended, whether or not this game has asked for it.
 
 struct OrvaGameLaunchNotice : OrvaEvent<kOrvaGameLaunchNotice> {
   OrvaGameID launched_game_id = 0;
@@ -58,12 +59,14 @@ class IOrvaGameHelper {
   virtual OrvaResult AsyncQueryGameInfo(const OrvaArray<OrvaGameID>& game_ids,
                                         const OrvaBaseString& user_data) = 0;
 
-  /// 1 or 2, as the platform's client says; 0 for all else, and until it has said something.
+  /// The state that the platform's client has reported, 1 or 2. 0 for games of which it has
+  /// reported nothing.
   virtual std::uint32_t GetGameState(const OrvaGameID& game_id) = 0;
 
-  /// Has the platform's client start a game, and starts the client first where none runs. An
-  /// `OrvaGameLaunchNotice` comes once the game has started; for one that cannot be started,
-  /// nothing.
+  /// Lets the platform's client start a game. When the client doesn't run, the program
+  /// "PelmoLauncher/launcher.exe" beside the library is run, which has to start it. The call
+  /// answers before anything has started. An `OrvaGameLaunchNotice` comes once the game has
+  /// started; when it can't be started, nothing comes.
   virtual OrvaResult AsyncLaunchGame(const OrvaGameID& game_id) = 0;
 
  protected:

@@ -4,8 +4,8 @@
 //   session->AsyncSendHttpSessionRequest("https://www.example.com/news", "news");
 //   session->Release();
 //
-// An `IOrvaHttpResponse` takes the reply apart. Sessions and responses are used by one thread at a
-// time.
+// An `IOrvaHttpResponse` splits the reply into its parts. One thread at a time may use a session or
+// a response.
 #pragma once
 
 #include <cstdint>
@@ -26,7 +26,7 @@ struct OrvaHttpParameter {
   OrvaBaseString value;
 };
 
-/// What `SetPostBodyData` answers when there are parameters, and for a GET request.
+/// Answers of `SetPostBodyData`: when the request has parameters, and when it is a GET request.
 inline constexpr auto kHttpSessionHasParameters = static_cast<OrvaResult>(1042001);
 inline constexpr auto kHttpSessionIsGet = static_cast<OrvaResult>(1042002);
 
@@ -35,31 +35,32 @@ struct OrvaHttpSessionResponse : OrvaEvent<kOrvaHttpSessionResponse> {
   OrvaBaseString response;  // as the server sent it: status line, header, empty line, body
 };
 
-/// A request that may be sent again and again. What is set counts for the next one; those that are
-/// under way go on, also after `Release`.
+/// A request that can be sent several times. Settings count from the next
+/// `AsyncSendHttpSessionRequest` on. Requests that have been sent go on, also after `Release`.
 class IOrvaHttpSession : public IOrvaComponent {
  public:
   /// A new session makes GET requests.
   virtual OrvaResult SetRequestMethod(std::int32_t method) = 0;
-  /// Replaces the parameters. They go into the address of a GET request, and into the body of a
-  /// POST request, there without any encoding.
+  /// Replaces the parameters. They are added to the address of a GET request. For a POST request
+  /// they become the body, without any encoding.
   virtual OrvaResult SetHttpSessionParameter(const OrvaArray<OrvaHttpParameter>& parameters) = 0;
   /// For a POST request without parameters.
   virtual OrvaResult SetPostBodyData(const OrvaBaseString& data) = 0;
-  /// 30 seconds unless set.
+  /// Without this call the limit is 30 seconds.
   virtual OrvaResult SetRequestTimeOut(std::int32_t seconds) = 0;
-  /// Replaces the header lines, each of them "Name: value". `kFailure` for none at all.
+  /// Replaces the header lines, each of them "Name: value". `kFailure` when the array is empty.
   virtual OrvaResult SetRequestHeaders(const OrvaArray<OrvaBaseString>& headers) = 0;
-  /// Answered by an `OrvaHttpSessionResponse`. Redirects are followed: only the last reply comes.
+  /// Sends the request. Answered by an `OrvaHttpSessionResponse`. Redirects are followed, and only
+  /// the last reply is reported.
   virtual OrvaResult AsyncSendHttpSessionRequest(const OrvaBaseString& url,
                                                  const OrvaBaseString& user_data) = 0;
 };
 
-/// Names of header lines count without regard to case. What a reply does not have is empty.
+/// Header names are found in any case. Parts that a reply doesn't have are empty.
 class IOrvaHttpResponse : public IOrvaComponent {
  public:
   virtual std::int32_t GetResponseCode() = 0;
-  /// In small letters.
+  /// The names of all header lines, in small letters.
   virtual OrvaResult GetResponseHeaderKeys(OrvaArray<OrvaBaseString>* keys) = 0;
   virtual OrvaBaseString GetResponseHeaderValue(const OrvaBaseString& key) = 0;
   virtual const OrvaBaseString& GetResponseBody() = 0;
@@ -71,11 +72,11 @@ class IOrvaHttpResponse : public IOrvaComponent {
   virtual OrvaBaseString GetLastModified() = 0;
 };
 
-/// Makes sessions and responses. Each is the caller's: give it back with `Release`.
+/// Makes sessions and responses, which belong to the caller: free them with `Release`.
 class IOrvaHttpSessionHelper {
  public:
   virtual IOrvaHttpSession* CreateHttpSession() = 0;
-  /// Of the text that an `OrvaHttpSessionResponse` has brought.
+  /// Makes a response from the text in an `OrvaHttpSessionResponse`.
   virtual IOrvaHttpResponse* CreateHttpResponse(const OrvaBaseString& response) = 0;
   virtual ~IOrvaHttpSessionHelper() = default;
 };

@@ -1,5 +1,5 @@
-// Identifiers. 0 means "none". A person has one account on the platform (`hvb_id`), and is another
-// player in each game (`orva_id`, `open_id`).
+// Identifiers. 0 means "none". A person has one account on the platform (`hvb_id`), and another
+// player number in each game (`orva_id`, `open_id`).
 #pragma once
 
 #include <cstdint>

@@ -1,6 +1,6 @@
-// With which account of the platform's partners the player signed in to the platform. The
-// platform's client says it; the library keeps it for the parts of the platform that run in a
-// game's process.
+// The account at one of the platform's partners with which the player has signed in to the
+// platform. The platform's program sets it; the library keeps it for those parts of the platform
+// that run in a game's process.
 #pragma once
 
 #include <cstdint>
@@ -31,12 +31,12 @@ class IOrvaLoginAccountMgr {
   virtual ~IOrvaLoginAccountMgr() = default;
 
   virtual void SetLoginAccountType(std::uint32_t account_type) = 0;
-  // What is empty leaves the old text as it was. Each `skey` or `temporary_ticket` brings an
-  // `OrvaLoginAccountTicketUpdate`, also the same one again.
+  // Empty members leave the old text as it was. Each call with a `skey` or a `temporary_ticket`
+  // brings an `OrvaLoginAccountTicketUpdate`, even when the ticket is the same as before.
   virtual void SetYXAccountLoginInfo(const OrvaYXAccountLoginInfo& info) = 0;
   virtual void SetMivoAccountLoginInfo(const OrvaMivoAccountLoginInfo& info) = 0;
 
-  /// 0 until somebody has set it.
+  /// 0 until it has been set.
   virtual std::uint32_t GetLoginAccountType() = 0;
   virtual OrvaResult GetYXAccountLoginInfo(OrvaYXAccountLoginInfo* info) = 0;
   virtual OrvaResult GetMivoAccountLoginInfo(OrvaMivoAccountLoginInfo* info) = 0;

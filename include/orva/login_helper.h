@@ -1,12 +1,13 @@
-// Signing in, and who is signed in.
+// Signs players in, and tells who is signed in.
 //
 //   OrvaRegisterEvent(kOrvaLoginResult, handler);
 //   OrvaPlatformFactory()->LoginHelper()->AsyncPelmoLogin(0, "");
 //
-// Where the platform's client runs, the game learns soon after its first `OrvaFireEvents` who
-// plays, and may use all that needs a player; no event tells of it. `AsyncPelmoLogin` signs him in
-// at the platform's web site too: its cookies and addresses can be had only then. Without the
-// client nobody is signed in before it.
+// When the platform's client runs, the library learns the player from it soon after the first
+// `OrvaFireEvents`, and everything that needs a player works; no event tells of that.
+// `AsyncPelmoLogin` also signs the player in at the platform's web site, whose cookies and
+// addresses are available only then. Without the client, nobody is signed in before
+// `AsyncPelmoLogin`.
 #pragma once
 
 #include <cstdint>
@@ -29,7 +30,7 @@ struct OrvaAcquirePlatformSessionTicketResult : OrvaEvent<kOrvaAcquirePlatformSe
 struct OrvaRequestPlatformGameNicknameResult : OrvaEvent<kOrvaRequestPlatformGameNicknameResult> {
   OrvaGameID platform_game_id = 0;   // the game that was asked about
   OrvaBaseString platform_nickname;  // the player's name on the platform
-  OrvaBaseString game_nickname;      // and in that game
+  OrvaBaseString game_nickname;      // the player's name in that game
 };
 
 struct OrvaLoggedUserInfo {
@@ -40,26 +41,28 @@ struct OrvaLoggedUserInfo {
 
 class IOrvaLoginHelper {
  public:
-  /// Asks the player for a yes, when the client knows him, or to sign in on a page. Answered by an
-  /// `OrvaLoginResult`: `kFailure` when he does not want to, or when it cannot be done. `kFailure`
-  /// at once while a sign-in or a switch is under way. The option has no meaning yet.
+  /// Signs the player in. When the platform's client knows the player, a window asks whether to
+  /// play with this account; without the client the player signs in on a page. Answered by an
+  /// `OrvaLoginResult`, with `kFailure` when the player declines or the sign-in fails. `kFailure`
+  /// at once while a sign-in or a switch is under way. `option` has no meaning yet.
   virtual OrvaResult AsyncPelmoLogin(const std::uint32_t& option,
                                      const OrvaBaseString& user_data) = 0;
 
-  /// `kFailure` while nobody is signed in, as for the next two.
+  /// `kFailure` while nobody is signed in. The next two operations answer the same.
   virtual OrvaResult GetLoggedUserID(OrvaID* orva_id) = 0;
   virtual OrvaResult GetLoggedUserInfo(OrvaLoggedUserInfo* info) = 0;
 
-  /// For a game server that wants to know who its player is. Answered by an
+  /// Gets a ticket with which a game server can check who the player is. Answered by an
   /// `OrvaAcquirePlatformSessionTicketResult`.
   virtual OrvaResult AsyncAcquirePlatformSessionTicket(const OrvaBaseString& user_data) = 0;
 
   /// Whether the platform's client has the same player as the game. `same` may be null. `kFailure`
   /// when that is not known.
   virtual OrvaResult IsAccountSameAsPelmo(bool* same) = 0;
-  /// Asks the player whether the game shall go on as the client's one, and makes it so. Answered by
-  /// an `OrvaLoginSwitchResult`; where they are the same, without a question. `kFailure` at once
-  /// where `IsAccountSameAsPelmo` answers it, and while a sign-in or a switch is under way.
+  /// Asks whether the game should go on with the player of the platform's client, and if the answer
+  /// is yes, signs that player in. Answered by an `OrvaLoginSwitchResult`. When the client has the
+  /// same player as the game, there is no question. `kFailure` at once when `IsAccountSameAsPelmo`
+  /// answers `kFailure`, and while a sign-in or a switch is under way.
   virtual OrvaResult AsyncSwitchAccount(const OrvaBaseString& user_data) = 0;
 
   /// The player's name in another game. Answered by an `OrvaRequestPlatformGameNicknameResult`.

@@ -7,11 +7,16 @@
 // A player must be signed in. Operations answer a tag, and the handler of that tag gets one record
 // of the class that the comment names. A tag of 0 means that the request was refused. Add the
 // handler before the next `OrvaFireEvents` ("orva/callback_mgr.h"). Result 0 is success. The
-// platform keeps all prices; the library passes them on as they are. It opens no page either: with
-// the `url_params` of an order, the game leads the player to where he pays.
+// platform keeps all prices; the library passes them on as they are. The library opens no page: the
+// game has to show the player the page for paying, whose parameters are the `url_params` of the
+// order.
+//
+// `SendPayGoodsRequest` gives no order number by which a game could recognise the order later. A
+// game that delivers goods uses `SendPayGoodsListRequest`, which carries an order number of the
+// game's own.
 //
 // Four operations take and answer JSON, where goods have a `product_id` or a `goods_id`: both are
-// the same number. A cart that is no JSON has a tag, but brings no record.
+// the same number. For a cart that is no valid JSON the call answers a tag, but no record comes.
 #pragma once
 
 #include <cstdint>
@@ -23,16 +28,16 @@
 namespace pelmo {
 
 struct OrvaPayProductRequest {
-  OrvaGameID game_id = 0;  // who sells the goods
+  OrvaGameID game_id = 0;  // the game that sells the goods
   std::uint32_t goods_id = 0;
   std::int32_t goods_num = 0;
-  std::int32_t refer_price = 0;  // as the game shows it
+  std::int32_t refer_price = 0;  // the price that the game has shown
 };
 
 struct OrvaPayProductResponse {
   std::int32_t result = 0;  // an `OrvaResult`, as in all records
   std::uint32_t tag = 0;
-  OrvaBaseString url_params;  // of the page where the player pays
+  OrvaBaseString url_params;  // parameters of the page where the player pays
 };
 
 struct OrvaPayGoods {
@@ -43,16 +48,16 @@ struct OrvaPayGoods {
 
 struct OrvaPayProductListRequest {
   OrvaGameID game_id = 0;
-  OrvaBaseString order_id;  // the game's own
+  OrvaBaseString order_id;  // chosen by the game
   OrvaBaseString extra_info;
   OrvaBaseString goods_list_name;
   OrvaBaseString goods_list_desc;
   OrvaBaseString goods_pic_url;
-  std::uint64_t goods_count = 0;  // how many of `goods` count
+  std::uint64_t goods_count = 0;  // how many elements of `goods` are used
   OrvaPayGoods goods[20];
   OrvaBaseString currency;
   OrvaBaseString promoter;     // may be empty
-  std::uint32_t accuracy = 0;  // of prices: 1 units, 2 tenths, 3 hundredths; 0 is not said
+  std::uint32_t accuracy = 0;  // unit of the prices: 1 whole, 2 tenths, 3 hundredths; 0 unknown
 };
 
 struct OrvaPayProductListResponse {
@@ -67,14 +72,15 @@ struct OrvaPayProductListResponse {
 struct OrvaQueryOrderStatusResponse {
   std::int32_t result = 0;
   std::uint32_t tag = 0;
-  OrvaBaseString token_id;  // of the order
-  /// 100 ordered, 200 paid, 300 delivered, 400 to be paid back, 500 paid back; 101, 201 and 301:
-  /// that has failed. 0 is not known.
+  OrvaBaseString token_id;  // identifies the order
+  /// 100 ordered, 200 paid, 300 delivered, 400 to be paid back, 500 paid back. 101, 201 and 301
+  /// mean that the order, the payment or the delivery has failed. 0 is unknown.
   std::uint32_t payment_state = 0;
   OrvaBaseString err_msg;
 };
 
-// In JSON, with these members and some more. What the servers do not say is left out.
+// Records with JSON, which has these members and some more. Members that the servers don't send are
+// left out.
 
 /// {"result": 0, "gifts": [{"gift": "...", "gift_type": 1, "desc", "expire_time", "used_state"}]}
 struct QueryUserGiftResponseInfo {
@@ -126,12 +132,15 @@ class IOrvaPayment {
 
   /// Orders goods of one kind. Answered by an `OrvaPayProductResponse`.
   virtual std::uint32_t SendPayGoodsRequest(const OrvaPayProductRequest& request) = 0;
-  /// Orders several under an order of the game's own. Answered by an `OrvaPayProductListResponse`.
+  /// Orders several kinds of goods, under the game's own order number. Answered by an
+  /// `OrvaPayProductListResponse`.
   virtual std::uint32_t SendPayGoodsListRequest(const OrvaPayProductListRequest& request) = 0;
-  /// What became of the player's last order in a game: an `OrvaQueryOrderStatusResponse`.
+  /// Asks for the state of the player's last order in a game. Answered by an
+  /// `OrvaQueryOrderStatusResponse`.
   virtual std::uint32_t QueryOrderStatus(OrvaGameID game_id) = 0;
 
-  /// {"gift_type": N}, where 0 is all, 1 coupons. Answered by a `QueryUserGiftResponseInfo`.
+  /// {"gift_type": N}, where 0 means all gifts and 1 coupons. Answered by a
+  /// `QueryUserGiftResponseInfo`.
   virtual std::uint32_t QueryUserGift(const char* params_json) = 0;
   /// {"commodity_list": [{"game_id", "goods_id": "12", "num", "use_gift_list": ["..."],
   /// "activity_id": "3"}], "total_info": ["..."]}. Answered by a
@@ -143,7 +152,7 @@ class IOrvaPayment {
   /// {"token_id": "..."}. Answered by a `CancelShoppingCartOrderResponseInfo`.
   virtual std::uint32_t CancelShoppingCartOrder(const char* params_json) = 0;
 
-  /// The page where an order is paid: an `OrvaGetPaymentURLResponse`.
+  /// Asks for the page where an order is paid. Answered by an `OrvaGetPaymentURLResponse`.
   virtual std::uint32_t AsyncGetPaymentURL(const OrvaGetPaymentURLInfo& info) = 0;
 };
 

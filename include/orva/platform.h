@@ -1,12 +1,12 @@
-// The seven functions through which a game reaches its platform. It calls `OrvaInitialize` once,
-// registers handlers for the events that it wants, and calls `OrvaFireEvents` in every frame: all
-// handlers run there. `OrvaFinalize` ends the library's work; after it every function is safe to
-// call and does nothing.
+// The seven functions through which a game reaches its platform. A game calls `OrvaInitialize`
+// once, registers handlers for the events that it wants, and calls `OrvaFireEvents` in every frame,
+// where all handlers run. `OrvaFinalize` ends the library's work; after it every function is safe
+// to call and does nothing.
 //
-// "orva/event.h" says what holds for all operations. These headers have them:
+// "orva/event.h" has the rules that all operations keep to. The operations stand in these headers:
 //
 //   load.h            loads the library, for games that do not link it
-//   login_helper.h    signing in, and who plays
+//   login_helper.h    signing in, and the player who is signed in
 //   game_helper.h     the platform's other games
 //   platform_utils.h  the platform's pages, and its word filter
 //   utils.h           time, pictures, texts of results and other small things
@@ -20,7 +20,7 @@
 //   text_input.h      writing with an input method
 //   http_session.h    plain web requests
 //
-// and those for the program with which the platform starts games: platform_side.h, dlc.h,
+// The program with which the platform starts games also uses platform_side.h, dlc.h,
 // remote_storage.h, login_account_mgr.h, query_protocol_mgr.h and entry_message_wrapper.h.
 #pragma once
 
@@ -36,8 +36,8 @@
 
 namespace pelmo {
 
-/// Hands out the platform's helpers. They belong to the library: never delete them. After
-/// `OrvaFinalize` there are none, and these are null; one that a game has kept may still be called.
+/// Hands out the platform's helpers, which belong to the library: never delete them. After
+/// `OrvaFinalize` the answers are null; a helper that a game has kept may still be called.
 class IOrvaPlatformFactory {
  public:
   virtual IOrvaLoginHelper* LoginHelper() = 0;
@@ -52,33 +52,33 @@ class IOrvaPlatformFactory {
 
 extern "C" {
 
-/// Starts the library for a game. Call it on the thread that will call `OrvaFireEvents`: only there
-/// the platform's client is heard. False when the files are missing that belong beside the library,
-/// and after `OrvaFinalize`. The arguments may hold
+/// Starts the library for a game. Call it on the thread that will call `OrvaFireEvents`: messages
+/// of the platform's client arrive only there. False when files are missing that belong beside the
+/// library, and after `OrvaFinalize`. The arguments may contain
 ///
 ///   --orva_dev_mode or --orva_debug_mode  the game's program need not be signed
-///   --orva_moc_mode                       the word filter takes the platform's full list
+///   --orva_moc_mode                       the word filter uses the platform's full list
 ///
-/// An unsigned program starts without the first one too, but the platform's client does not tell it
-/// who plays.
+/// An unsigned program starts without the first one too, but the platform's client then doesn't
+/// tell it who is signed in.
 ORVA_API bool OrvaInitialize(pelmo::OrvaGameID game_id,
                              const pelmo::OrvaArray<pelmo::OrvaBaseString>& arguments);
-/// Stops the library, within about a second, whatever it is doing. It cannot be started again. Call
-/// it on the thread that calls `OrvaFireEvents`. A handler may do so, and is then the last one that
-/// is called. In a forked copy of the process neither it nor `OrvaFireEvents` does anything.
+/// Stops the library within about a second, whatever it is doing. It can't be started again. Call
+/// this on the thread that calls `OrvaFireEvents`. A handler may call it, and is then the last one
+/// that runs. In a copy of the process that `fork` made, this and `OrvaFireEvents` do nothing.
 ORVA_API void OrvaFinalize();
-/// Runs the library's work on the calling thread and delivers what has happened. Call it often,
-/// always from one thread; it does not wait.
+/// Does the library's work that belongs on the game's thread, and delivers events. Call it often,
+/// and always on the same thread; it doesn't wait.
 ORVA_API void OrvaFireEvents();
 
-/// The handler gets every event with that identifier until it is unregistered, which must happen
-/// before it is destroyed.
+/// The handler gets every event with that identifier until it is unregistered. Unregister it before
+/// you destroy it.
 ORVA_API void OrvaRegisterEvent(uint32_t event_id, pelmo::IOrvaEvent* handler);
 ORVA_API void OrvaUnregisterEvent(uint32_t event_id, pelmo::IOrvaEvent* handler);
 
 /// The library's version, such as "1.0.0.1". The description is empty. Either may be null.
 ORVA_API void OrvaGetSdkVersion(pelmo::OrvaBaseString* version, pelmo::OrvaBaseString* description);
 
-/// May be asked before `OrvaInitialize` too.
+/// May be called before `OrvaInitialize` too.
 ORVA_API pelmo::IOrvaPlatformFactory* OrvaPlatformFactory();
 }

@@ -4,8 +4,9 @@
 //   OrvaRegisterEvent(kOrvaPlatformGetAuthenticatedURLResult, handler);
 //   utils->AsyncGetAuthenticatedURL(0, "the shop");
 //
-// A player must be signed in, for `AsyncSetupBrowserCookies` and `AsyncGetUrl` with
-// `AsyncPelmoLogin`: else the events say `kFailure`.
+// A player must be signed in, else the events have the result `kFailure`.
+// `AsyncSetupBrowserCookies` and `AsyncGetUrl` need a player who has signed in with
+// `AsyncPelmoLogin`.
 #pragma once
 
 #include <cstdint>
@@ -38,7 +39,7 @@ struct OrvaPlatformCookie {
   OrvaBaseString path = "/";
   bool secure = false;
   bool http_only = false;
-  bool has_expires = false;  // else it ends with the browser
+  bool has_expires = false;  // false: the cookie ends with the browser
   OrvaPlatformCookieTime expires;
 };
 
@@ -47,7 +48,7 @@ struct OrvaPlatformDirtyWordsFilterSetupResult
     : OrvaEvent<kOrvaPlatformDirtyWordsFilterSetupResult> {};
 
 struct OrvaPlatformGetAuthenticatedURLResult : OrvaEvent<kOrvaPlatformGetAuthenticatedURLResult> {
-  std::uint32_t page_type = 0;  // as it was asked for
+  std::uint32_t page_type = 0;  // the type that was asked for
   OrvaBaseString authenticated_url;
   std::uint32_t expire_time = 0;  // seconds since 1970
 };
@@ -62,7 +63,7 @@ struct OrvaPlatformCookieRefreshNotify : OrvaEvent<kOrvaPlatformCookieRefreshNot
 };
 
 struct OrvaGetUrlResult : OrvaEvent<kOrvaGetUrlResult> {
-  std::uint32_t url_type = 0;  // as it was asked for
+  std::uint32_t url_type = 0;  // the type that was asked for
   OrvaBaseString url;
 };
 
@@ -71,20 +72,20 @@ using OrvaDirtyWordsCheckResult = OrvaDirtyWordsResult;
 class IOrvaPlatformUtils {
  public:
   /// Fetches the platform's word database. Answered by an
-  /// `OrvaPlatformDirtyWordsFilterSetupResult`, after up to 20 minutes when the servers fail.
-  /// `kFailure` while it is under way already.
+  /// `OrvaPlatformDirtyWordsFilterSetupResult`, which may take up to 20 minutes when the servers
+  /// fail. `kFailure` while an earlier call is under way.
   virtual OrvaResult AsyncSetupDirtyWordsFilter(const OrvaBaseString& user_data) = 0;
 
   /// Finds the database's words in a text of up to 16,383 bytes; with `replace_sensitive` they
-  /// become asterisks. What becomes of a text that cannot be checked, such as an empty one or one
-  /// of more than 4,096 characters, is for the platform to say: it passes, is rejected, or the call
-  /// fails, as it does before the database is there (`kErrorUtilsDirtyWordsNotReady`). `OrvaUtils`
-  /// has the same, which asks the servers.
+  /// become asterisks. Some texts can't be checked, such as empty ones and those of more than 4,096
+  /// characters: the platform decides whether they pass, are rejected, or make the call fail.
+  /// Before the database is there, the call fails with `kErrorUtilsDirtyWordsNotReady`. `OrvaUtils`
+  /// has the same operation, which can also ask the servers.
   virtual OrvaResult DirtyWordsFilter(const OrvaBaseString& text, bool replace_sensitive,
                                       OrvaDirtyWordsCheckResult* result) = 0;
 
-  /// An address that opens a page of the platform for this player, without another sign-in. The
-  /// only page is 0, the shop. Answered by an `OrvaPlatformGetAuthenticatedURLResult`.
+  /// Gets an address that opens a page of the platform with the player signed in. The only page is
+  /// 0, the shop. Answered by an `OrvaPlatformGetAuthenticatedURLResult`.
   virtual OrvaResult AsyncGetAuthenticatedURL(std::uint32_t page_type,
                                               const OrvaBaseString& user_data) = 0;
 
@@ -92,10 +93,10 @@ class IOrvaPlatformUtils {
   /// Answered by an `OrvaPlatformSetupCookieResult`; from then on new ones come by themselves, each
   /// time with an `OrvaPlatformCookieRefreshNotify`. `kFailure` while cookies are being fetched.
   virtual OrvaResult AsyncSetupBrowserCookies(const OrvaBaseString& user_data) = 0;
-  /// Those that came last; none before that.
+  /// The cookies that came last; none before the first ones have come.
   virtual OrvaResult GetBrowserCookies(OrvaArray<OrvaPlatformCookie>* cookies) = 0;
 
-  /// The address of a page of the platform: 1 is the store, and 0 is refused. Answered by an
+  /// Gets the address of a page of the platform. Type 1 is the store; 0 is refused. Answered by an
   /// `OrvaGetUrlResult`.
   virtual OrvaResult AsyncGetUrl(std::uint32_t url_type, const OrvaBaseString& user_data) = 0;
 

@@ -5,10 +5,10 @@
 //   std::uint32_t tag = queries.AsyncQueryOrvaID(account, game_id);
 //   CallbackMgr::Instance().AddCallResult(kOrvaQueryOrvaIDResult, handler, tag);
 //
-// Operations that answer a tag bring one record, of the class that the comment names, to the
-// handler of that tag. Add it before the next `OrvaFireEvents`. A tag of 0 means that the question
-// was refused. "Sync" operations ask the servers and take as long as they do: seconds, or minutes
-// where nothing answers.
+// Some operations answer a tag. The handler of that tag then gets one record of the class that the
+// comment names; add it before the next `OrvaFireEvents`. A tag of 0 means that the question was
+// refused. "Sync" operations wait for the servers: that takes seconds, or minutes when nothing
+// answers.
 #pragma once
 
 #include <cstdint>
@@ -48,9 +48,9 @@ struct OrvaQueryUniversalProtoResult {
   OrvaBaseString data;  // the reply's body
 };
 
-/// A call to the platform's servers that this program shall make, for a game or for the library.
-/// Post `data` with the header lines `heads` to the address that "orva/entry_message_wrapper.h"
-/// names for the method, and hand the reply's body, as it came, to `OnCsProtocolQueryTaskResponse`.
+/// Asks this program to make a call to the platform's servers, for a game or for the library. Post
+/// `data` with the header lines `heads` to the address that "orva/entry_message_wrapper.h" names
+/// for the method, and pass the reply's unchanged body to `OnCsProtocolQueryTaskResponse`.
 struct OrvaCsProtocolQueryTask : OrvaEvent<kOrvaCsProtocolQueryTask> {
   OrvaBaseString method;
   OrvaBaseString data;
@@ -60,7 +60,7 @@ struct OrvaCsProtocolQueryTask : OrvaEvent<kOrvaCsProtocolQueryTask> {
 
 struct PlayerPersonalInfo {
   OrvaID orva_id = 0;
-  /// `kErrorPlayerUserNotFriend` and `kErrorPlayer` come without the rest.
+  /// With `kErrorPlayerUserNotFriend` and `kErrorPlayer` the members below are empty.
   OrvaResult error_code = kFailure;
   std::uint32_t orva_level = 0;
   OrvaBaseString nick_name;
@@ -68,7 +68,7 @@ struct PlayerPersonalInfo {
   OrvaBaseString email_address;
 };
 
-/// `player` and `game` are those of the question.
+/// `player` and `game` are the ones that the question named.
 struct OrvaUsersInfoData : OrvaEvent<kOrvaUsersInfoData> {
   OrvaArray<PlayerPersonalInfo> user_info_list;
 };
@@ -91,36 +91,38 @@ class IQueryProtocolMgr {
   /// {"game_id":1}. Answered by an `OrvaQueryOrderStatusResult`.
   virtual std::uint32_t QueryOrderStatus(const char* json_param) = 0;
 
-  /// Accounts of players, and back.
+  /// Finds the account of a player.
   virtual OrvaResult SyncQueryHVBID(OrvaGameID game_id, OrvaID open_id, std::uint64_t* hvb_id) = 0;
-  /// Without those that are not found. `kFailure` when the array is empty then.
+  /// The same for many players. Those that aren't found are left out. `kFailure` when the array is
+  /// empty afterwards.
   virtual OrvaResult SyncBatchQueryHVBID(OrvaGameID game_id, const OrvaArray<OrvaID>& open_ids,
                                          OrvaArray<std::uint64_t>* hvb_ids) = 0;
   virtual OrvaResult SyncQueryOrvaID(std::uint64_t hvb_id, OrvaGameID game_id, OrvaID* orva_id) = 0;
   /// Answered by an `OrvaQueryOrvaIDResult`.
   virtual std::uint32_t AsyncQueryOrvaID(std::uint64_t hvb_id, OrvaGameID game_id) = 0;
 
-  /// Of 50 players at most. One of the asker's own identifiers may be 0. Answered by an
-  /// `OrvaUsersInfoData`.
+  /// Describes up to 50 players. The asking player is named by `my_orva_id` and `my_hvb_id`, one of
+  /// which may be 0. Answered by an `OrvaUsersInfoData`.
   virtual OrvaResult AsyncGetPlayersInfo(OrvaGameID game_id, OrvaID my_orva_id,
                                          std::uint64_t my_hvb_id, bool is_friend_only,
                                          const OrvaArray<OrvaID>& orva_ids,
                                          const OrvaBaseString& user_data) = 0;
-  /// The same for the player and the game of this process. The platform's program has no game:
-  /// `kErrorInvalidParam` there. Replaces what the array holds.
+  /// The same for the player and the game of this process; the platform's program has no game, and
+  /// gets `kErrorInvalidParam`. The array's old content is replaced.
   virtual OrvaResult SyncGetPlayersInfo(const OrvaArray<OrvaID>& orva_ids,
                                         OrvaArray<PlayerPersonalInfo>* user_info_list,
                                         bool is_friend_only) = 0;
 
-  /// Calls any method, such as "OrvaIDServer.GetHvbid", with the ticket of a game, or with the
-  /// current one for game 0. Answered by an `OrvaQueryUniversalProtoResult`.
+  /// Calls any method, such as "OrvaIDServer.GetHvbid", with the player's ticket for a game; game 0
+  /// means the current ticket. Answered by an `OrvaQueryUniversalProtoResult`.
   virtual std::uint32_t QueryUniversal(const char* method, const void* body, std::uint32_t length,
                                        OrvaGameID game_id) = 0;
 
-  /// Whether the player wishes to play a game. The servers are asked until they know of a wish.
+  /// Whether the player has put a game on the list of wishes. The list is kept once it isn't empty;
+  /// until then each call asks the servers.
   virtual OrvaResult SyncQuerySubscribeWishPlayState(OrvaGameID game_id, bool* is_subscribed) = 0;
-  /// The address of the wishes, with its query. It names a player: give the next one's when
-  /// another player signs in.
+  /// Sets the address of the list of wishes, with its query. The query names a player, so the
+  /// address must be set again when another player signs in.
   virtual void SetQuerySubscribeStateUrl(const OrvaBaseString& url) = 0;
 
   virtual OrvaResult SyncQueryPlayerBannedStatus(OrvaGameID game_id, OrvaID orva_id,
@@ -131,7 +133,7 @@ class IQueryProtocolMgr {
                                                               const OrvaBaseString& body,
                                                               OrvaGameID game_id) = 0;
 
-  /// What became of an `OrvaCsProtocolQueryTask`, with the tag that came with it.
+  /// Takes the outcome of an `OrvaCsProtocolQueryTask`, with the `event_tag` of that event.
   virtual void OnCsProtocolQueryTaskResponse(const OrvaQueryUniversalProtoResult& response) = 0;
 };
 

@@ -1,4 +1,4 @@
-// What the operations of the library answer, and what their events carry.
+// The results that operations of the library answer and that their events carry.
 #pragma once
 
 #include <cstdint>
@@ -8,13 +8,13 @@
 
 namespace pelmo {
 
-/// Success is 0. Numbers without a name are possible, such as
+/// Success is 0. Some results have no name here:
 ///
 ///   1000000 + N  a transfer failed: with the HTTP status N, or with libcurl's error N below 100
 ///   1010008      the platform is offline, as its client says
-///   1010013      a server refused, or its reply makes no sense
+///   1010013      a server has refused the request, or its reply can't be read
 ///
-/// and errors of the platform's servers as they are.
+/// Errors of the platform's servers are passed on unchanged.
 enum OrvaResult : std::int32_t {
 #define ORVA_RESULT(name, value) name = value,
 #include "orva/result_codes.inc"

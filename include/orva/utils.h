@@ -1,6 +1,6 @@
-// Small services for a game: time, pictures, texts of results, the word filter, where the player
-// is. Two operations ask the platform's servers and take as long as they do: do not call them on
-// the thread that draws.
+// Small services for a game: time, pictures, texts of results, the word filter, the player's
+// country. `DirtyWordsFilter` and `GetCountryCodeOfCurrentLoggedInIP` may wait for the platform's
+// servers: don't call them on the thread that draws.
 #pragma once
 
 #include <cstdint>
@@ -28,26 +28,27 @@ struct OrvaDirtyWordsResult {
   std::uint32_t dirty_type = 0;   // 0 clean, 1 not to be shown at all, 2 words were replaced
 };
 
-/// Space in a crash report that a game fills when it crashes.
+/// Space in a crash report, which a game's crash callback can fill.
 class OrvaCrashBuffer {
  public:
   virtual unsigned char* GetData() = 0;
   virtual std::uint32_t GetCapacity() = 0;
   virtual std::uint32_t GetLength() = 0;
-  /// Both copy what fits, and answer how much that was.
+  /// Both copy as many bytes as fit, and answer how many.
   virtual std::uint32_t WriteAt(const void* source, std::uint32_t size, std::uint32_t offset) = 0;
   virtual std::uint32_t Append(const void* source, std::uint32_t size) = 0;
   virtual ~OrvaCrashBuffer() = default;
 };
 
 using OrvaCrashCallback = void (*)(OrvaCrashBuffer* comment, OrvaCrashBuffer* detail);
-/// Called on whichever thread has made a wrong call.
+/// Called on the thread that has made the wrong call.
 using OrvaWarningCallback = void (*)(std::uint32_t level, const char* message);
 
 class IOrvaUtils {
  public:
-  /// In seconds; this one counts from `OrvaInitialize`.
+  /// Seconds since `OrvaInitialize`.
   virtual std::uint32_t GetTimeCountSinceGameLaunch() = 0;
+  /// Seconds since the machine started.
   virtual std::uint32_t GetTimeCountSinceComputerLaunch() = 0;
   /// Seconds since 1970; the machine's own time until the server's is known.
   virtual std::uint32_t GetTimeFromServer() = 0;
@@ -58,34 +59,36 @@ class IOrvaUtils {
                                        std::uint32_t scale_to_width, std::uint32_t scale_to_height,
                                        const OrvaBaseString& user_data) = 0;
 
-  /// As `ResultText` in "orva/result.h".
+  /// The same as `ResultText` in "orva/result.h".
   virtual void GetResultText(OrvaResult result, OrvaBaseString* text) = 0;
 
-  /// Finds the platform's words in a text of up to 16,383 bytes. Asks the servers, unless the word
-  /// database is here (`AsyncSetupDirtyWordsFilter` in "orva/platform_utils.h"). When they cannot
-  /// be reached either, the text is clean, if the platform has not settled it otherwise.
+  /// Finds the platform's words in a text of up to 16,383 bytes. The servers are asked, unless the
+  /// word database has been fetched (`AsyncSetupDirtyWordsFilter` in "orva/platform_utils.h"). When
+  /// they can't be reached, the text counts as clean, unless the platform has chosen otherwise.
   virtual OrvaResult DirtyWordsFilter(const OrvaBaseString& text, bool replace_sensitive,
                                       OrvaDirtyWordsResult* result) = 0;
 
   /// Always 1.
   virtual std::uint32_t GetFixedValue() = 0;
 
-  /// Type 1: the command line with which the platform launched this game; empty until its client
-  /// has told it. Type 2: gets ready for a dedicated server of the game, which the game then starts
-  /// with these parameters, within five minutes.
+  /// Type 1: the command line with which the platform has started this game; empty until the
+  /// platform's client has sent it. Type 2: prepares a dedicated server, which the game must then
+  /// start with these parameters within five minutes.
   virtual OrvaResult GetLaunchAppParameters(std::uint32_t app_type, OrvaBaseString* parameters) = 0;
 
-  /// Such as "zh_CN", which it also is until the platform's client has told another one.
+  /// The platform's language, such as "zh_CN", which is also the answer until the platform's client
+  /// has sent another one.
   virtual OrvaResult GetPlatformLanguageCode(OrvaBaseString* language_code) = 0;
 
   /// Always refused at present: it takes a crash reporter, and the library has none.
   virtual OrvaResult RegisterCrashCallback(OrvaCrashCallback callback) = 0;
   virtual OrvaResult ClearCrashCallback() = 0;
-  /// Only a game that was started with "--orva_dev_mode" or "--orva_debug_mode" is warned of wrong
-  /// calls.
+  /// The callback is called for wrong calls of `GetPlatformLanguageCode`, and for no others at
+  /// present; only in a game that was started with "--orva_dev_mode" or "--orva_debug_mode". The
+  /// log names all wrong calls.
   virtual OrvaResult SetWarningMessageCallback(OrvaWarningCallback callback) = 0;
 
-  /// Such as "SE". Asks the servers the first time.
+  /// The player's country, such as "SE". The first call waits for the servers.
   virtual OrvaResult GetCountryCodeOfCurrentLoggedInIP(OrvaBaseString* country_code) = 0;
 
   virtual ~IOrvaUtils() = default;

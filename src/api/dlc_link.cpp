@@ -13,7 +13,7 @@ namespace {
 
 using namespace ::orva::orva_game_protocol;
 
-/// Nothing when the package is no such request.
+/// The game that a request about content names. Nothing when the package is no such request.
 std::optional<OrvaGameID> NamedGame(const GameMessage& package) {
   switch (package.cmd()) {
     case ORVA_GT_INSTALL_DLC:
@@ -27,7 +27,7 @@ std::optional<OrvaGameID> NamedGame(const GameMessage& package) {
   }
 }
 
-/// `result` is the answer's part for this kind of request.
+/// Answers a request with a failure. `result` is the answer's member for this kind of request.
 template <class Request, class Result>
 void Refuse(uint32_t pipe_id, const Request& request, OrvaCommands answer_command,
             Result* (GameMessage::*result)()) {

@@ -1,4 +1,4 @@
-// Where additional content meets the game pipes on the platform's side.
+// In the platform's program: connects additional content to the pipes of games.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,8 @@
 
 namespace pelmo {
 
-/// Games ask for lists, installations and removals. False when the package is something else.
+/// Handles a game's request for its list, an installation or a removal. False when the package is
+/// something else.
 bool TakeDlcRequest(uint32_t pipe_id, const GameMessage& package);
 
 }  // namespace pelmo

@@ -1,4 +1,5 @@
-// Downloads that games ask the platform's program for, also for their dedicated servers.
+// In the platform's program: downloads that games ask for, for themselves and for their dedicated
+// servers.
 #pragma once
 
 #include <cstdint>

@@ -4,7 +4,7 @@
 #include "orva/platform.h"
 #include "platform/version_note.h"
 
-// No exception of ours ever reaches the host.
+// No exception of the library ever reaches the host.
 
 using pelmo::CatchAll;
 using pelmo::OrvaPlatformAPIImpl;

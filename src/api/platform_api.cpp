@@ -18,7 +18,8 @@ OrvaPlatformAPIImpl& OrvaPlatformAPIImpl::Instance() {
 bool OrvaPlatformAPIImpl::OrvaInitialize(OrvaGameID game_id,
                                          const OrvaArray<OrvaBaseString>& arguments) {
   if (finalized_) return false;
-  // A forked copy of the process has none of our threads, and finds their locks as they were.
+  // A copy of the process that `fork` makes has none of the library's threads, and may have
+  // inherited locks that these threads held. So the library counts as finalized there.
   static std::once_flag hook;
   std::call_once(hook, [] { platform::InForkedChild([] { Instance().finalized_ = true; }); });
   OwnLibraryExit();

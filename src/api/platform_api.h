@@ -1,5 +1,5 @@
-// The object behind the library's seven functions: it owns the factory and says in which order
-// everything starts, is pumped and stops.
+// The object behind the library's seven functions. It owns the factory; start_stop.h has everything
+// that starts, is pumped and stops.
 #pragma once
 
 #include <atomic>

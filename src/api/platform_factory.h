@@ -18,12 +18,13 @@ class OrvaPlatformFactoryImpl final : public IOrvaPlatformFactory {
   IOrvaGameHelper* GameHelper() override { return closed_ ? nullptr : game_helper_.get(); }
   IOrvaPlatformUtils* PlatformUtils() override { return closed_ ? nullptr : platform_utils_.get(); }
 
-  /// From then on there are no helpers. They are never freed: a game may have kept one.
+  /// From now on games get no helpers. Existing ones are never freed, since a game may have kept
+  /// one.
   void CleanUp() {
     closed_ = true;
     platform_utils_->Shutdown();
   }
-  /// In every frame, with the machine's tick.
+  /// Called in every frame with `TickCount`.
   void Update(uint64_t tick) { platform_utils_->Update(tick); }
 
   // For the library itself.

@@ -112,7 +112,7 @@ void ApplyPlatform(const OrvaGameInitializeInfo& info) {
   const bool crash_callbacks =
       !info.has_crash_callback_switch() || info.crash_callback_switch() != 0;
   utils.SetCrashDetailBufferSize(crash_callbacks ? info.crash_detail_buffer_size() : 0);
-  // A client that has started after the game does not know how that was launched.
+  // A client that was started after the game doesn't know how the game was launched.
   if (info.has_launch_command_line()) utils.SetLaunchCommandLine(info.launch_command_line());
   if (info.has_use_full_dirty_words()) utils.SetUseFullDirtyWords(info.use_full_dirty_words());
 }
@@ -136,18 +136,18 @@ void ApplyToGame(const OrvaGameInitializeInfo& info) {
   ApplyPlatform(info);
 }
 
-/// The client may have told of him while somebody else played.
+/// Applies what the client has told of the player who has just signed in, while another one played.
 void ApplyWhatIsKnownOfNewPlayer() {
   OrvaGameInitializeInfo info = LastClientInfo();
   const Player player = GetPlayer();
   if (player.id == 0 || info.orva_id() != player.id) return;
-  info.clear_platform_state();  // this and the ticket may be newer
+  info.clear_platform_state();  // the present state and ticket may be newer
   info.set_client_sign_ticket(player.sign_ticket);
   ApplyToGame(info);
 }
 
-/// What is said of another game changes nothing, and what is said of another player than the one
-/// who plays nothing until he does.
+/// Applies the client's greeting. It changes nothing when it is for another game. When it is about
+/// another player than the one who is signed in, it is kept until that player signs in.
 void ApplyInitializeInfo(const OrvaGameInitializeInfo& info) {
   const bool plays = info.game_id() == CurrentGame() && SetClientPlayer(ReadPlayer(info));
   ApplyStorage(info);
@@ -159,7 +159,7 @@ void ApplyInitializeInfo(const OrvaGameInitializeInfo& info) {
   ApplyToGame(info);
 }
 
-/// Follows both: the client's link, and the pipes that it leads to.
+/// Listens to the link to the platform's client and to the game's pipes.
 class GameLink : public PelmoReceiver, public INamedPipeListener {
  public:
   explicit GameLink(std::shared_ptr<OrvaLoginHelperImpl> login_helper)
@@ -169,14 +169,15 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
   void OnServerPush(const PelmoMessage&) override {}
   void OnDisconnected() override {}
 
-  /// Calls can go through the platform only while there is a way to it.
+  /// Called when a pipe has connected. Calls can be relayed through the platform from then on.
   void Update(uint32_t pipe_id) override {
     if (pipe_id != OwnPipe()) return;
     CsProtocolAdaptor::Instance().Initialize();
     OrvaDlcHelperImpl::Instance().OnPlatformConnected();
   }
 
-  /// Nobody else knows whether the platform can be reached: calls find out for themselves.
+  /// Called when a pipe has ended. The platform counts as online again: without its program nobody
+  /// says whether the servers can be reached, so calls have to try.
   void OnPipeEnded(uint32_t pipe_id) override {
     EndDownloads(pipe_id);
     if (pipe_id != OwnPipe()) return;
@@ -187,7 +188,8 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
     OrvaIMEHelperImpl::Instance().OnPlatformGone();
   }
 
-  /// Who the game is, only its platform says: not a server that the game has started.
+  /// Only the platform tells the game about itself: such packages from a dedicated server, which
+  /// has a pipe of its own, are ignored.
   void OnReceivePlatformPackage(uint32_t pipe_id, const GameMessage& package) override {
     if (pipe_id != OwnPipe()) return;
     switch (package.cmd()) {
@@ -273,14 +275,14 @@ void StartPlatformLink(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factor
   PelmoConnector::Instance().AddReceiver(factory.game_helper());
   PelmoConnector::Instance().AddReceiver(link);
   NamedPipeMgr::Instance().AddListener(link);
-  // A client that runs already hears of the game with the first frame.
+  // A client that runs already is told of the game in the first frame.
   Async_task_mgr::Instance().PostMainThreadTask(
       [] { PelmoConnector::Instance().ConnectToPelmo(); });
 }
 
 void ApplyToPlatform(const OrvaGameInitializeInfo& info) {
-  // Each game knows its player by another number. Here he is his account. Who has left a game open
-  // is not signed in any more.
+  // A player has another number in each game. So this program knows the player by the account. A
+  // game that is still open may have a player who isn't signed in to the platform any more.
   const uint64_t signed_in = AppstoreInfo::Instance().GetOrvaTicket().user_id;
   if (info.hvb_id() != 0 && (signed_in == 0 || signed_in == info.hvb_id())) {
     SetPlayer({.account = info.hvb_id(), .web_ticket = info.hvb_ticket()});

@@ -1,4 +1,4 @@
-// Where the link to the platform meets the rest of the library.
+// In a game: hands on what arrives over the link to the platform.
 #pragma once
 
 #include "api/platform_factory.h"
@@ -7,13 +7,13 @@
 
 namespace pelmo {
 
-/// Makes the game known to the connector. From the first frame on, whenever the platform client is
-/// there, the game opens its own pipe, and takes from there what the platform knows of it.
+/// Tells the connector which game this is. From the first frame on, the game opens its own pipe
+/// whenever the platform's client runs, and gets its settings and its player from there.
 void StartPlatformLink(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factory);
 void StopPlatformLink();
 
-/// On the platform's side: what is said to a game of its player and of the platform counts here
-/// too, for the web pages that open above the game and for calls in its name.
+/// In the platform's program: what a game is told of its player and of the platform is also set
+/// here, for the web pages that open above the game and for calls in the game's name.
 void ApplyToPlatform(const ::orva::orva_game_protocol::OrvaGameInitializeInfo& info);
 
 }  // namespace pelmo

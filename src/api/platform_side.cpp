@@ -52,7 +52,7 @@ class PlatformSide final : public OrvaPlatformSide,
     if (global.GetOrvaSDKType() != kGameSide || IsStopping()) {
       return ORVA_FAIL(kFailure, "[OrvaPlatformSide]Begin, the library has not just started");
     }
-    PelmoConnector::Instance().Stop();  // the client would take this program for a game
+    PelmoConnector::Instance().Stop();  // else the client would take this program for a game
     global.SetOrvaSDKType(kPlatformSide);
     CsProtocolAdaptor::Instance().Initialize();
     NamedPipeMgr::Instance().AddListener(shared_from_this());
@@ -67,7 +67,7 @@ class PlatformSide final : public OrvaPlatformSide,
   OrvaResult SetTicket(const OrvaTicketInfo& ticket, const OrvaBaseString& web_ticket,
                        const OrvaBaseString& business_ticket) override {
     if (!IsPlatform()) return kFailure;
-    if (!AppstoreInfo::IsGood(ticket)) {  // whoever is signed in stays so
+    if (!AppstoreInfo::IsGood(ticket)) {  // the user who is signed in stays so
       return ORVA_FAIL(kErrorInvalidParam, "[OrvaPlatformSide]SetTicket, input param is invalid");
     }
     SetPlayer({.account = ticket.user_id,
@@ -93,7 +93,7 @@ class PlatformSide final : public OrvaPlatformSide,
       return ORVA_FAIL(kErrorInvalidParam,
                        "[OrvaPlatformSide]AddGame, initialize_info is too long");
     }
-    if (!games_.contains(process)) {  // from then on the game says itself who plays
+    if (!games_.contains(process)) {  // later the game itself tells who is signed in
       OrvaDlcHelperImpl::Instance().SetCurrentOrvaId(game_id, greeting.initialize_info().orva_id());
     }
     games_[process] = {game_id, std::move(greeting)};
@@ -108,15 +108,15 @@ class PlatformSide final : public OrvaPlatformSide,
   void RemoveGame(OrvaGameID game_id, uint32_t process, bool crashed) override {
     ORVA_LOG(kTrace, "[OrvaPlatformSide]RemoveGame, game_id = [{}], process = [{}]", game_id,
              process);
-    OverlayLink::Instance().Update();  // what waits there may be for the game's other processes
+    OverlayLink::Instance().Update();  // answers that wait may be for the game's other processes
     if (!games_.contains(process) || !IsPlatform()) return;
-    OverlayLink::Instance().RemoveGame(process);  // whose pages go, while it is known
+    OverlayLink::Instance().RemoveGame(process);  // closes its pages, while the process is known
     const auto game = games_.extract(process);
     NoteEnd(game.mapped(), crashed);
     RecordProcesses(game_id);
     connected_.erase(process);
     NamedPipeMgr::Instance().RemovePipe(process + kFirstGamePipe);
-    EndDownloads(process + kFirstGamePipe);  // the pipe does not tell any more that it ended
+    EndDownloads(process + kFirstGamePipe);  // a removed pipe doesn't report its end any more
   }
 
   void SetOnline(bool online) override {
@@ -186,7 +186,8 @@ class PlatformSide final : public OrvaPlatformSide,
     return OrvaSDKGlobal::Instance().GetOrvaSDKType() == kPlatformSide && !IsStopping();
   }
 
-  /// What this program asks of itself goes where the same of a game would go. On any thread.
+  /// Handles a request that a component of this program makes, in the same way as a game's request.
+  /// May be called on any thread.
   bool TakeOwnRequest(OrvaGameID game_id, const GameMessage& package) {
     return Async_task_mgr::Instance().PostMainThreadTask([this, game_id, package] {
       if (!OverlayLink::Instance().Send(package)) TellListener(game_id, 0, package);
@@ -201,7 +202,8 @@ class PlatformSide final : public OrvaPlatformSide,
     NamedPipeMgr::Instance().SetGameProcess(game_id, std::move(processes));
   }
 
-  /// After a crash it counts for nothing that the game's other processes end well.
+  /// Notes the end of a game's process. When one of the game's processes has crashed, the game
+  /// counts as crashed, even if the others end normally.
   void NoteEnd(const GameProcess& game, bool crashed) {
     const std::string& folder = game.greeting.initialize_info().user_data_path();
     if (crashed) crashed_.insert(folder);
@@ -212,7 +214,7 @@ class PlatformSide final : public OrvaPlatformSide,
     if (is_last) crashed_.erase(folder);
   }
 
-  /// As soon as there is a pipe and something to say.
+  /// Greets a process of a game, once its pipe is connected and its greeting is known.
   void Greet(uint32_t process) {
     const auto game = games_.find(process);
     if (game == games_.end() || !connected_.contains(process)) return;
@@ -241,9 +243,9 @@ class PlatformSide final : public OrvaPlatformSide,
     OverlayLink::Instance().OnPipeEnded(pipe_id);
   }
 
-  std::map<uint32_t, GameProcess> games_;  // by process
-  std::set<uint32_t> connected_;           // processes
-  std::set<std::string> crashed_;          // folders of games of which other processes still run
+  std::map<uint32_t, GameProcess> games_;  // key: the process
+  std::set<uint32_t> connected_;           // processes whose pipe is connected
+  std::set<std::string> crashed_;          // folders of crashed games with processes that still run
   IOrvaPlatformSideListener* listener_ = nullptr;
 };
 

@@ -31,7 +31,7 @@
 namespace pelmo {
 namespace {
 
-/// Where each carrier's customers reach the platform's servers.
+/// The service policy from the settings: the servers' addresses for the customers of each carrier.
 std::string DefaultTunnelPolicy() {
   const struct {
     const char* isp;
@@ -51,7 +51,8 @@ std::string DefaultTunnelPolicy() {
   return JsonValueToString(policy);
 }
 
-/// They open their archive when they are first used, which may be in a frame before the start.
+/// The library's windows. Their archive is opened when they are first used, which may be in a frame
+/// before the library is started.
 IQmf_ui& Windows() {
   static IQmf_ui& windows = *[] {
     vfs::SetDefaultKey(SettingText(Setting::kArchiveKey));
@@ -104,7 +105,7 @@ void Pump(OrvaPlatformFactoryImpl& factory) {
   platform::DispatchWindowMessages();  // a host on this system has no message loop
   OrvaImeInput::Instance().Update();
   Async_task_mgr::Instance().RunMainThreadTasks();
-  if (IsStopping()) return;  // one of them has stopped the library
+  if (IsStopping()) return;  // a handler has stopped the library
   OverlayLink::Instance().Update();
   factory.Update(tick);
   Windows().Update(static_cast<double>(static_cast<uint32_t>(tick)));
@@ -115,7 +116,7 @@ void StopWindows() { Windows().Uninitialize(); }
 
 void StopServices() {
   OrvaBrowserHelperImpl::StopIfUsed();
-  OrvaImeInput::Instance().Stop();  // the keyboard is the game's again
+  OrvaImeInput::Instance().Stop();  // gives the keyboard back to the game
   DownloadMgrImpl::StopIfUsed();
   StorageHvbHelperImpl::Instance().Shutdown();  // what a save still waits for needs the workers
   OverlayLink::Instance().Stop();

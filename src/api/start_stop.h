@@ -10,7 +10,7 @@ void StartLog();
 bool StartWindows();
 void StartServices(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factory);
 
-/// One frame's work, on the host's thread.
+/// Does the library's work for one frame. Called on the host's thread.
 void Pump(OrvaPlatformFactoryImpl& factory);
 
 void StopWindows();

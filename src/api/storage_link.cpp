@@ -20,15 +20,15 @@ namespace {
 
 using namespace ::orva::orva_game_protocol;
 
-/// The last that the client has said, whoever plays. Held while it is applied, so that nobody takes
-/// over in between.
+/// The last message of the client about saves, whoever is signed in to the game. Its lock is held
+/// while the message is applied, so that no other player signs in meanwhile.
 Guarded<OrvaGameInitializeInfo>& ClientInfo() {
   static auto& info = *new Guarded<OrvaGameInitializeInfo>;
   return info;
 }
 
-/// The saves of a running game stay in one place: only the first one counts, and none that comes
-/// when there are saves elsewhere.
+/// Sets the folder of the saves. It can't change while the game runs: only the first folder counts,
+/// and none when the game has saves in another place already.
 void ApplyPlace(const OrvaGameInitializeInfo& info) {
   CommonInfo& common = CommonInfo::Instance();
   if (!common.GetWStringValue(FolderKey::kCloudRootFolder).empty() ||
@@ -57,13 +57,13 @@ void ApplyToPlayer(const OrvaGameInitializeInfo& info) {
   ApplyPlace(info);
 }
 
-/// Where a player's files are, for when he comes back.
+/// The folders of a player who has left, for when the player comes back.
 struct Places {
-  OrvaGameInitializeInfo saves;  // as the client would tell it
-  std::string user_data;         // empty where nobody has named it
+  OrvaGameInitializeInfo saves;  // in the form in which the client tells it
+  std::string user_data;         // empty when the client has named no folder
 };
 
-/// Nothing while his saves have no place yet.
+/// The folders of the player who leaves. Nothing when the player's saves have no place yet.
 std::optional<Places> PlacesOf(OrvaID leaving) {
   const CommonInfo& common = CommonInfo::Instance();
   StorageHvbHelperImpl& helper = StorageHvbHelperImpl::Instance();
@@ -90,7 +90,8 @@ void GiveBack(const Places& places) {
   }
 }
 
-/// Games also start where nobody has asked the cloud since the platform's program began.
+/// Reads the number of the saves' work from the disk, for a game that is started before the
+/// platform's program has asked the cloud.
 void KnowStorageID(const OrvaGameInitializeInfo& info) {
   StorageHvbHelper& helper = StorageHvbHelper::Instance();
   if (info.user_data_path().empty() || helper.GetStorageID(info.game_id()) != 0) return;
@@ -110,7 +111,7 @@ void StartStorageLink() {
              FinishReplacementIfUnclaimed(storage_id,
                                           GenerateLocalPath(cloud_storage, storage_id, ""));
            }});
-  // While the game runs, the files of all who have played stay where they are.
+  // While the game runs, the folder of each player who was signed in stays the same.
   static auto& left = *new std::map<OrvaID, Places>;
   BeforeOtherPlayer([](OrvaID leaving, OrvaID next) {
     OrvaRemoteStorageImpl::OnPlayerLeaves();

@@ -1,4 +1,4 @@
-// What the platform says of a player's saves, on its way to the storage helper and back.
+// Connects the platform's messages about a player's saves to the storage helper.
 #pragma once
 
 #include <string>
@@ -8,25 +8,25 @@
 
 namespace pelmo {
 
-/// Lets the saves change with the player.
+/// From now on the game's saves change when another player signs in.
 void StartStorageLink();
 
-/// Where the files of the client's player are, and how much room he has. It counts when he plays:
-/// now, or from the moment on when he takes over.
+/// Takes the folder and the quota of the player who is signed in to the platform's client. They are
+/// applied when this player is signed in to the game: now, or later.
 void ApplyStorage(const ::orva::orva_game_protocol::OrvaGameInitializeInfo& info);
-/// The last that came there, whoever plays.
+/// The last message that `ApplyStorage` got, whoever is signed in to the game.
 ::orva::orva_game_protocol::OrvaGameInitializeInfo LastClientInfo();
 void ApplyStorageSwitches(const ::orva::orva_game_protocol::OrvaCloudStorageEnableInfo& info);
 
-/// On the platform's side: what the program leaves out of a game's greeting is said as it is known
-/// here.
+/// In the platform's program: fills in the members about saves that the program has left out of a
+/// game's greeting.
 void FillStorage(::orva::orva_game_protocol::OrvaGameInitializeInfo* info);
 
-/// A game's process can find its saves from now on.
+/// Called before a game's process learns where its saves are.
 void NoteGameStart(OrvaGameID game_id);
 
-/// After a crash, whoever carries the saves of this game's player next asks him whether he wants to
-/// keep them.
+/// Called when a game has ended. After a crash the player is asked, before the next
+/// synchronisation, whether to keep the saves.
 void NoteGameEnd(OrvaGameID game_id, const std::string& user_data_path, bool crashed);
 
 }  // namespace pelmo

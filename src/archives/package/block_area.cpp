@@ -116,7 +116,7 @@ bool BlockArea::Append(OpenChain* chain, std::span<const std::byte> data) {
   }
   if (!success) {
     if (end_ != old_end) runs.pop_back();
-    end_ = old_end;  // on a full disk the tables still find room there
+    end_ = old_end;  // so that the tables still have room when the disk is full
     free_runs_.insert(free_runs_.begin(), runs.begin(), runs.end());
     return false;
   }
@@ -185,8 +185,8 @@ void BlockArea::Release(const BlockRuns& runs) {
   released_runs_.insert(released_runs_.begin(), runs.begin(), runs.end());
 }
 
-/// They go to the front and keep their order. Their heads then still lead through the files that
-/// were deleted, should a repair bring these back.
+/// The released runs go to the front of the free ones and keep their order. So their heads still
+/// lead through the contents of the deleted files, in case a repair brings these files back.
 uint64_t BlockArea::ReclaimReleased() {
   free_runs_.insert(free_runs_.begin(), released_runs_.begin(), released_runs_.end());
   released_runs_.clear();

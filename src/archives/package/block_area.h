@@ -13,17 +13,17 @@
 
 namespace pelmo::vfs {
 
-/// In the order of their chain. Runs come and go at its front.
+/// The runs of one chain, in its order. Runs are added and taken at the front.
 using BlockRuns = std::deque<BlockRun>;
 
-/// A chain by the places of its bytes: with the end of each run within the content.
+/// A run of a chain, and where its bytes end within the content that the chain holds.
 struct PlacedRun {
   uint64_t end;
   BlockRun run;
 };
 using PlacedRuns = std::vector<PlacedRun>;
 
-/// A chain that still grows.
+/// A chain that is being written.
 struct OpenChain {
   uint64_t first = 0;  // 0 while there is no run
   BlockRun last;
@@ -46,15 +46,18 @@ class BlockArea {
   bool Read(const PlacedRuns& runs, uint64_t position, std::span<std::byte> buffer) const;
 
   bool Overwrite(const PlacedRuns& runs, uint64_t position, std::span<const std::byte> data);
-  /// Free runs are filled first. After a failure the chain and they are as before.
+  /// Adds `data` to the end of a chain. Free runs are filled first. After a failure the chain and
+  /// the free runs are as before.
   bool Append(OpenChain* chain, std::span<const std::byte> data);
 
   bool ReadFreeRuns(uint64_t first) { return ReadChain(first, 0, &free_runs_); }
   const BlockRuns& free_runs() const { return free_runs_; }
   uint64_t free_bytes() const;
-  /// These runs are not used again before the package is closed: a repair may need their bytes.
+  /// Gives up runs. They are not filled again before the package is closed, since a repair may need
+  /// their old bytes.
   void Release(const BlockRuns& runs);
-  /// The end of all use: released runs are free now. Gives the first free run, or 0.
+  /// Makes the released runs free, when the package is being closed. Answers the place of the first
+  /// free run, or 0.
   uint64_t ReclaimReleased();
 
   uint64_t end() const { return end_; }
@@ -68,7 +71,7 @@ class BlockArea {
   VFS_IO* io_ = nullptr;
   uint32_t block_size_ = 0;
   uint64_t end_ = 0;
-  uint64_t new_runs_end_ = 0;  // of those placed at the end since the package was loaded
+  uint64_t new_runs_end_ = 0;  // where the runs end that were added since the package was loaded
   BlockRuns free_runs_;
   BlockRuns released_runs_;
 };

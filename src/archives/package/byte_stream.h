@@ -16,17 +16,18 @@ namespace pelmo::vfs {
 /// ":" in its name as well.
 bool VFS_IsZipEntryPath(std::u16string_view path);
 
-/// While it is open, others may read the file but not write it; while it is open for writing,
-/// nobody else has it open. Operations that fail set the last error of the archives.
+/// While this object exists, others may read the file but not write to it; while it is open for
+/// writing, nobody else can open the file. Operations that fail set the last error of the archives.
 class VFS_IO {
  public:
   /// Null when it cannot be opened. Inside a ZIP file there is nothing but reading.
   static std::unique_ptr<VFS_IO> OpenFile(std::u16string_view path, bool write,
                                           platform::Disposition disposition);
 
-  /// All bytes or nothing.
+  /// Fills the whole buffer, or fails.
   bool ReadAt(uint64_t offset, std::span<std::byte> buffer) const;
-  /// The same into a text, which is made only when there are as many bytes.
+  /// The same into a text. The text is allocated only when the file has that many bytes, whatever
+  /// size a damaged package claims.
   bool ReadText(uint64_t offset, uint64_t size, std::string* text) const;
   bool WriteAt(uint64_t offset, std::span<const std::byte> bytes);
   /// Makes sure that everything is on the medium.

@@ -83,10 +83,11 @@ enum ErrorCode : uint32_t {
   kErrorTooNew = 72,
 };
 
-/// One for all threads of the process that call the archives.
+/// All threads of the process that use the archives share one last error.
 uint32_t GetLastError();
 void SetLastError(uint32_t code);
-/// For threads that nobody asks: the caller has a last error of its own from now on.
+/// Gives the calling thread a last error of its own. Background threads call this, so that they
+/// don't change the error that a user of the archives is about to read.
 void UseOwnLastError();
 inline bool Fail(uint32_t code) {
   SetLastError(code);

@@ -38,11 +38,11 @@ struct PackageHead {
   PackageUuid uuid{};
   bool dirty = false;
   uint8_t name_table_coding = 1;  // 0: plain names
-  PackageUuid writer{};           // who changes a dirty package; the backup has the same
+  PackageUuid writer{};           // identifies the writer of a dirty package, and its backup
 };
 
 std::string PackHead(const PackageHead& head);
-/// Nothing (last error) for bytes of anything else, and for versions below 2.
+/// Nothing (last error) when the bytes are no package head, or the head of a version below 2.
 std::optional<PackageHead> UnpackHead(ByteView bytes);
 
 /// Consecutive blocks with one head.
@@ -90,10 +90,10 @@ PackageUuid MakeUuid();
 /// "D:\game\ui_VFS_BAK.tmp" for "D:\game\ui.vfs".
 std::u16string BackupPath(std::u16string_view package);
 
-/// The key of packages that are made without one.
+/// The key of packages that were made without a key of their own.
 const std::string& DefaultKey();
 void SetDefaultKey(std::string_view key);
-/// The default one for an empty key.
+/// The default key when `key` is empty, else `key` itself.
 std::string_view KeyOrDefault(std::string_view key);
 
 }  // namespace pelmo::vfs

@@ -19,8 +19,8 @@ inline constexpr uint32_t kBlock = 512, kPayload = kBlock - 16;
 struct OldEntry {
   std::string name;
   std::string stored;  // a file's content, after its filter
-  uint32_t size = 0;   // before it
-  int parent = -1;     // by its place in the table
+  uint32_t size = 0;   // before the filter
+  int parent = -1;     // place of the parent's entry in the table
   bool is_folder = false;
 };
 

@@ -17,7 +17,7 @@ using platform::ToUtf8;
 
 constexpr uint32_t kNewestMinor = 1;
 
-/// Whether that is why the last file could not be opened.
+/// Whether the last file could not be opened because another process has it open.
 bool IsInUse() { return platform::LastError() == platform::kSharingViolation; }
 
 bool IsNewer(const PackageHead& head) {
@@ -113,7 +113,7 @@ std::unique_ptr<VFS_IO> VFileSysBase::OpenKnown(std::u16string_view path, bool w
 /// Opens a package whose tables are whole, if need be after a repair.
 std::unique_ptr<VFS_IO> VFileSysBase::OpenWhole(std::u16string_view path, bool write,
                                                 bool* repaired) {
-  constexpr int kMostRepairs = 3;  // another process may die just as we look
+  constexpr int kMostRepairs = 3;  // another writer may be killed right after a repair
   for (int i = 0; i < kMostRepairs; ++i) {
     std::unique_ptr<VFS_IO> io = OpenKnown(path, write);
     if (!io || !head_.dirty) return io;
@@ -127,7 +127,7 @@ std::unique_ptr<VFS_IO> VFileSysBase::OpenWhole(std::u16string_view path, bool w
     *repaired = true;
   }
   VFS_LogError("VFileSysBase::Load() 修复VFS包{}失败，终止加载VFS文件", ToUtf8(path));
-  SetLastError(IsInUse() ? kErrorOpen : kErrorRepairFailed);  // somebody else may be repairing it
+  SetLastError(IsInUse() ? kErrorOpen : kErrorRepairFailed);  // in use: another process repairs it
   return nullptr;
 }
 
@@ -171,8 +171,9 @@ bool VFileSysBase::ReadTable(uint64_t offset, uint32_t size, std::string* table)
   return size == 0 || io_->ReadText(offset, size, table);
 }
 
-/// New runs go where the tables are, which should lie behind all others. In packages that were
-/// converted from the old format long ago they may stand anywhere, and the file goes on behind.
+/// New runs overwrite the place of the tables, so no run may lie behind that. In packages that
+/// early versions converted from the old format the tables may lie anywhere: they move to the end
+/// then.
 void VFileSysBase::PlaceTablesLast() {
   const auto is_before = [this](const BlockRun& run) {
     return run.offset + run.size(head_.block_size) <= head_.fdt_offset;
@@ -218,7 +219,8 @@ bool VFileSysBase::ReadData(PackageEntry& entry, uint64_t position, uint32_t siz
 
 // Writing
 
-/// From the first changed byte on the backup is needed, until the mark is surely gone again.
+/// Sets or removes the mark in the file. The backup is needed from the first attempt to set the
+/// mark until the mark has surely been removed.
 bool VFileSysBase::MarkDirty(bool dirty) {
   if (marked_dirty_ == dirty) return true;
   needs_backup_ = true;

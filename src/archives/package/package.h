@@ -1,8 +1,9 @@
 // One package file: its tables in memory, its contents in block runs.
 //
-// Whoever changes a package can be killed at any moment. A backup of the tables lies beside a
-// package that is open for writing, and a mark in the package says from the first changed byte on
-// that it is needed; the next one to load the package puts the old state back.
+// A process can be killed at any moment while it changes a package. So a backup of the tables lies
+// beside a package that is open for writing, and from the first changed byte on a mark in the
+// package says that the backup is needed. The next process that loads the package then restores the
+// old state.
 #pragma once
 
 #include <cstddef>
@@ -40,7 +41,7 @@ struct VFSInfo {
   PackageUuid uuid{};
 };
 
-/// Follows the conversion of an old package.
+/// Is told how far the conversion of an old package has come.
 class IVFSUpgradeListener {
  public:
   virtual ~IVFSUpgradeListener() = default;
@@ -117,14 +118,14 @@ class VFileSysBase {
   std::u16string path_;
   PackageHead head_;
   std::unique_ptr<VFS_IO> io_;
-  std::unique_ptr<VFS_IO> backup_;  // of a package that is open for writing
+  std::unique_ptr<VFS_IO> backup_;  // exists while the package is open for writing
   PackageTables tables_;
   BlockArea blocks_;
   std::map<std::u16string, PendingWrite, PathLess> pending_;
   bool loaded_ = false;
   bool modified_ = false;      // the tables differ from those in the file
-  bool marked_dirty_ = false;  // in the file, for sure
-  bool needs_backup_ = false;  // the file may be marked
+  bool marked_dirty_ = false;  // the mark has surely been written to the file
+  bool needs_backup_ = false;  // the mark may have been written to the file
 };
 
 }  // namespace pelmo::vfs

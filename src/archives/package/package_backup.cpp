@@ -15,16 +15,17 @@ using platform::Disposition;
 
 constexpr uint32_t kFreeRunSize = 12;
 
-/// Whether the backup leads back to the state before the writer that left the package. One who died
-/// while he marked it may have left zeros, and older versions of the library leave nothing else.
+/// Whether the backup holds the state from before the writer that left the package dirty. A writer
+/// that was killed while it wrote the mark may have left zeros in place of its identifier, and
+/// older versions of the library always leave zeros.
 bool IsBackupOf(const PackageHead& backup, const PackageHead& package) {
   return !backup.dirty && package.dirty && backup.uuid == package.uuid &&
          std::ranges::equal(package.writer, backup.writer,
                             [](uint8_t left, uint8_t kept) { return left == 0 || left == kept; });
 }
 
-/// Whether the file is a package that was left behind and needs the backup. One that is in use may
-/// be such a package.
+/// Whether the file is a package that a killed writer left and that needs the backup. A file that
+/// is in use can't be examined, and counts as one.
 bool Needs(std::u16string_view path, const PackageHead& backup) {
   const auto io = VFS_IO::OpenFile(path, false, Disposition::kOpenExisting);
   if (!io) return platform::LastError() == platform::kSharingViolation;
@@ -32,8 +33,8 @@ bool Needs(std::u16string_view path, const PackageHead& backup) {
   return head && IsBackupOf(backup, *head);
 }
 
-/// Packages whose names differ in their extension only have one place for their backups. They may
-/// be copies of each other, made at any moment.
+/// Whether another package needs the backup. Packages whose names differ only in their extension
+/// share the place of their backups, and may be copies of each other, made at any moment.
 bool IsNeededElsewhere(const VFS_IO& backup, const VFS_IO& package, std::u16string_view path) {
   const std::optional<PackageHead> kept = ReadPackageHead(backup);
   if (!kept || kept->dirty) return false;
@@ -100,7 +101,7 @@ std::unique_ptr<VFS_IO> BackUpPackage(const VFS_IO& package, std::u16string_view
   if (needed) return nullptr;
 
   PackageHead marked = head;
-  marked.dirty = true;  // here: the backup is not complete
+  marked.dirty = true;  // in a backup this means that it is not complete
   ByteWriter out;
   out.Bytes(PackHead(marked)).Bytes(fdt).Bytes(names);
   for (const BlockRun& run : free_runs) out.U64(run.offset).U32(run.block_count);
@@ -114,7 +115,7 @@ bool RepairPackage(std::u16string_view path) {
   const auto package = VFS_IO::OpenFile(path, true, Disposition::kOpenExisting);
   if (!package) return false;
   const std::optional<PackageHead> head = ReadPackageHead(*package);
-  if (head && !head->dirty) return true;  // somebody else was faster
+  if (head && !head->dirty) return true;  // another process has repaired it meanwhile
 
   const std::u16string backup_path = BackupPath(path);
   auto backup = VFS_IO::OpenFile(backup_path, false, Disposition::kOpenExisting);
@@ -125,7 +126,7 @@ bool RepairPackage(std::u16string_view path) {
   }
   const bool needed = IsNeededElsewhere(*backup, *package, path);
   backup.reset();
-  if (!needed) platform::DeleteFile(backup_path);  // while nobody can begin to write the package
+  if (!needed) platform::DeleteFile(backup_path);  // the package is still open here
   return true;
 }
 

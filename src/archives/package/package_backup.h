@@ -1,5 +1,6 @@
-// The tables of a package as they were, in a file beside it while somebody may change the package.
-// A writer that is killed leaves the package marked; the next one to load it puts them back.
+// The backup of a package's tables, in a file beside the package while it is open for writing. A
+// writer that is killed leaves a mark in the package; the next process that loads the package then
+// restores the tables.
 #pragma once
 
 #include <memory>
@@ -15,18 +16,19 @@ namespace pelmo::vfs {
 /// Nothing (last error) when the file is no package of version 2 or later.
 std::optional<PackageHead> ReadPackageHead(const VFS_IO& io);
 
-/// Puts the mark that is in `head` on the medium, with the writer that it stands for. In a backup
-/// it says that the backup is not complete.
+/// Writes the dirty mark of `head` and its writer to the file, and syncs it. In a backup the mark
+/// says that the backup is not complete.
 bool WriteMark(VFS_IO* io, const PackageHead& head);
 
-/// Hold the result while the package is open, so that nobody else takes the backup's place. Null
-/// when it could not be written, or when another package needs the one that is there.
+/// Writes the backup. The caller keeps the result while the package is open, so that no other
+/// package replaces the backup. Null when it could not be written, or when another package needs
+/// the backup that lies in its place.
 std::unique_ptr<VFS_IO> BackUpPackage(const VFS_IO& package, std::u16string_view path,
                                       const PackageHead& head, std::string_view fdt,
                                       std::string_view names, const BlockRuns& free_runs);
 
-/// Puts back what the backup holds, and removes it unless a copy of the package needs it too. Only
-/// the complete backup of the writer who left the package will do.
+/// Restores the tables from the backup, and removes the backup unless a copy of the package needs
+/// it too. Only a complete backup that was made by the killed writer is used.
 bool RepairPackage(std::u16string_view path);
 
 }  // namespace pelmo::vfs

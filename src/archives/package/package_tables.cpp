@@ -82,7 +82,7 @@ bool PackageTables::ParseFDT(std::string_view table, AESFilter& cipher) {
     }
     Name& name = names_[record->name_index];
     const size_t count = entries_.size();
-    // Tables that this library wrote are in order: the end is the place.
+    // Tables that this library wrote are sorted: so the hint makes each insertion cheap.
     name.entry = entries_.try_emplace(entries_.end(), name.path, PackageEntry{*record, {}});
     if (entries_.size() == count) {
       VFS_LogError("VFileSysBase::ParseFDT() 解析FDT失败，出现重名文件{}", ToUtf8(name.path));
@@ -92,8 +92,8 @@ bool PackageTables::ParseFDT(std::string_view table, AESFilter& cipher) {
   return true;
 }
 
-/// A folder's descendants stand right behind it: so the folder that holds an entry is found among
-/// those that led to the one before.
+/// The entries are sorted so that a folder's descendants stand right behind it. The parent of an
+/// entry must therefore be one of the folders that hold the entry before it, or that entry itself.
 bool PackageTables::HasParents() const {
   std::vector<std::u16string_view> open_folders;
   for (const auto& [path, entry] : entries_) {
@@ -172,8 +172,8 @@ bool PackageTables::GetFileName(uint32_t name_index, std::u16string* path) const
 
 const PackageTables::Entries::value_type* PackageTables::FindChild(
     std::u16string_view folder, std::u16string_view previous) const {
-  // A backslash sorts before everything else, a zero comes next: that is right behind whatever
-  // lies below `previous`.
+  // In this order a backslash comes before all other characters, and a zero comes next. So the path
+  // `previous` with a zero behind it stands right behind all that lies below `previous`.
   const auto next = previous.empty() ? entries_.upper_bound(folder)
                                      : entries_.lower_bound(std::u16string(previous) + u'\0');
   const bool inside = next != entries_.end() && PathEqual(ParentInPackage(next->first), folder);

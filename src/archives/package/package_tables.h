@@ -18,7 +18,7 @@ namespace pelmo::vfs {
 
 struct PackageEntry {
   FileRecord record;
-  PlacedRuns runs;  // where the stored bytes lie, once somebody has asked
+  PlacedRuns runs;  // where the stored bytes lie; filled in at the first read
 };
 
 /// The root has no parent.
@@ -50,15 +50,15 @@ class PackageTables {
 
   PackageEntry* FindEntry(std::u16string_view path);
   PackageEntry* GetEntry(uint32_t name_index);
-  /// Also of deleted entries.
+  /// The path that has this number in the name table, where deleted entries keep theirs.
   bool GetFileName(uint32_t name_index, std::u16string* path) const;
   /// The entry behind `previous` in the folder, or the first one.
   const Entries::value_type* FindChild(std::u16string_view folder,
                                        std::u16string_view previous) const;
 
-  /// Where the path has an entry already, only the name is added.
+  /// Adds the path to the names, and an entry unless the path has one already.
   void Add(std::u16string_view path, FileRecord record);
-  /// The name stays, so that the others keep their numbers.
+  /// Removes the entry. Its name stays in the table, so that the other names keep their numbers.
   void Remove(std::u16string_view path);
   void Clear();
 

@@ -67,7 +67,8 @@ class TableReader {
     in.Skip(4);
     uint32_t name_size = in.U32();
     entry->name = ToName(in.Text(name_size));
-    // In another coding than it was written in, a name may become that of somebody else.
+    // A name that is read in the wrong coding may turn into the name of another file: so a name
+    // that can't be right ends the conversion.
     constexpr std::u16string_view kNoText(u"\0\uFFFD", 2);
     if (entry->name.empty() != (name_size == 0) ||
         entry->name.find_first_of(kNoText) != std::u16string::npos) {
@@ -178,7 +179,7 @@ class TableReader {
   std::unique_ptr<IRWFilter> decoder_;
 };
 
-/// Entries name their parents by number: their full paths, in the order of the entries.
+/// Works out the full path of each entry. An entry holds its own name and the number of its parent.
 bool BuildPaths(const std::vector<EntryV1>& entries,
                 const std::unordered_map<uint32_t, size_t>& by_id,
                 std::vector<std::u16string>* paths) {

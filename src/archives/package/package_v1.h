@@ -21,14 +21,14 @@ struct HeadV1 {
   uint8_t entry_coding = 0;
   uint8_t coder_seed_id = 0;
 
-  /// Of every file.
+  /// The filter of all files.
   FilterId filter() const;
   bool has_name_coder() const { return entry_coding == 1; }
   /// Whether the entries are enciphered with the key of the package.
   bool needs_key() const { return entry_coding > 1; }
 };
 
-/// Nothing (last error) for anything else, newer packages included.
+/// Nothing (last error) when the file is no package of version 1.
 std::optional<HeadV1> ReadHeadV1(const VFS_IO& io);
 
 /// The entries as the present format has them, with full paths and below a root of their own.

@@ -16,7 +16,7 @@ class ChunkPool {
   constexpr ChunkPool(uint32_t chunk_size, uint32_t kept) : chunk_size_(chunk_size), kept_(kept) {}
 
   uint32_t chunk_size() const { return chunk_size_; }
-  std::byte* Take();  // null when there is no memory
+  std::byte* Take();  // null when the memory is used up
   void Give(std::byte* chunk);
   /// Frees the pieces that nobody uses.
   void Destroy();
@@ -33,10 +33,10 @@ class ChunkPool {
 std::byte* VFS_AllocBuffer(uint32_t size, bool* pooled);
 void VFS_FreeBuffer(std::byte* data, uint32_t size, bool pooled);
 
-/// Pooling is on at first. Whoever wants memory back at once switches it off.
+/// Pooling is on at first. Switched off, it gives all memory back to the heap at once.
 void VFS_SetUseMemPool(bool use);
 
-/// A growable piece of such memory.
+/// A buffer that can grow, in memory from the pools.
 class Buffer {
  public:
   Buffer() = default;
@@ -44,7 +44,8 @@ class Buffer {
   Buffer& operator=(Buffer&& other) noexcept;
   ~Buffer() { Release(); }
 
-  /// Somebody else's memory, which must stay. Larger contents get memory of their own all the same.
+  /// A buffer in the caller's memory, which must stay valid. Contents that don't fit there get
+  /// memory from the pools.
   static Buffer Over(std::span<std::byte> memory);
 
   /// Makes room for `size` bytes, forgets the content and sets the size to 0. False, and

@@ -1,4 +1,4 @@
-// For tests: packages with any numbers in them, sealed as somebody with the key would.
+// For tests: packages with any numbers in their tables, enciphered with the right key.
 #pragma once
 
 #include <zlib.h>

@@ -49,7 +49,7 @@ bool CopyWhole(const VFS_IO& from, VFS_IO* to) {
   return true;
 }
 
-/// The listener may be absent.
+/// Tells the listener, if there is one, how far the conversion has come.
 class Progress {
  public:
   explicit Progress(IVFSUpgradeListener* listener) : listener_(listener) {}
@@ -61,7 +61,7 @@ class Progress {
   void At(uint32_t percent) {
     if (listener_ != nullptr) listener_->OnProgress(percent);
   }
-  /// Of the chains of files.
+  /// The contents of `done` of `count` files have been converted.
   void AfterFile(size_t done, size_t count) {
     auto percent = static_cast<uint32_t>(96 * done / count);
     if (percent > last_) At(percent + 1);
@@ -99,7 +99,7 @@ bool UpgradeChains(VFS_IO* io, const HeadV1& head, const PackageTables& tables, 
   return true;
 }
 
-/// All that replaces the old head and table.
+/// The new head and tables, which replace the old ones.
 struct NewTables {
   PackageHead head;
   std::string fdt;
@@ -202,7 +202,7 @@ bool VFileSysBase::UpgradeToVer2(std::u16string_view path, bool wide_names, std:
   }
   platform::Replacement copy(platform::PathText::AsSpelt(platform::RealPath(path)));
   bool success = false;
-  // Open for writing, though it is only read: nobody else may have it open.
+  // The package is only read, but opened for writing: so nobody else can have it open meanwhile.
   const auto source = VFS_IO::OpenFile(path, true, Disposition::kOpenExisting);
   if (!source) {
     VFS_LogError("VFileSysBase::UpgradeToVer2() 打开文件失败{}", ToUtf8(path));

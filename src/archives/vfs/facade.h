@@ -14,7 +14,7 @@ struct VFSFileInfo;
 struct VFSInfo;
 class IVFSUpgradeListener;
 
-/// Follows `VFS::CopyFiles`.
+/// Is told how far `VFS::CopyFiles` has come.
 class ICopyFilesListener {
  public:
   virtual ~ICopyFilesListener() = default;
@@ -29,7 +29,8 @@ class VFS {
  public:
   virtual ~VFS() = default;
 
-  /// Mounting needs it. Without cache (0) every read goes to the files.
+  /// Must be called before anything is mounted. With a cache of 0 bytes every read goes to the
+  /// files.
   virtual bool Init(uint32_t cache_bytes) = 0;
   /// Closes and unmounts everything.
   virtual bool Uninit() = 0;
@@ -39,11 +40,11 @@ class VFS {
   /// Which mounts are asked first for a path: packages, as at the start, or folders.
   virtual void SetVFSFirst(bool first) = 0;
 
-  /// Between both calls the opened files are remembered under the number; the next time they are
-  /// read ahead.
+  /// The files that are opened between both calls are remembered under the number. The next time a
+  /// program begins the same set, they are read into the cache ahead.
   virtual bool BeginLoadFileSet(uint32_t file_set_id) = 0;
   virtual bool EndLoadFileSet(uint32_t file_set_id) = 0;
-  /// Every file opened so far, by package.
+  /// Writes a list of all files that were opened so far, grouped by package.
   virtual bool OutputSequenceFile(const char16_t* path) = 0;
 
   /// Mounts a package, a folder or a package inside a ZIP file ("D:\a.zip:ui.vfs"). Without a key
@@ -74,17 +75,18 @@ class VFS {
   virtual void PreLoad(const char16_t* path) = 0;
   virtual uint32_t GetLastError() = 0;
 
-  /// Makes a new package and mounts it for writing. Below, paths are those inside the mount.
+  /// Makes a new package and mounts it for writing. The operations below take paths inside the
+  /// mount.
   virtual uint32_t CreateVFSFile(const char16_t* path, const PackageParameters* parameters,
                                  const char16_t* mount_path) = 0;
   /// Makes an empty file, or a folder, with its parents. Filter 0 is the package's own,
   /// 0xFFFFFFFF none. The piece size is a multiple of 4096; 0 keeps the file in one piece.
   virtual bool CreateFile(uint32_t vfs_root, const char16_t* path, bool is_folder,
                           uint32_t filter_id, uint32_t piece_size) = 0;
-  /// Fills a new file in one call,
+  /// Fills a new file in one call.
   virtual bool AppendFile(uint32_t vfs_root, const char16_t* path, const void* data,
                           uint32_t size) = 0;
-  /// or in several, which must add up to `file_size`.
+  /// Fills a new file in several calls, whose sizes must add up to `file_size`.
   virtual bool AppendFile(uint32_t vfs_root, const char16_t* path, const void* data, uint32_t size,
                           uint32_t file_size) = 0;
   /// Removes a file, or a folder with all that is in it.

@@ -1,5 +1,5 @@
-// Reads files ahead in a thread of its own, so that they are in the page cache when they are
-// asked for. It stands back while somebody reads.
+// Reads files ahead in a thread of its own, so that they are in the page cache when they are asked
+// for. It pauses while the archives serve a read.
 #pragma once
 
 #include <condition_variable>
@@ -49,7 +49,7 @@ class FileLoader {
   const ReadPart read_;
   std::mutex lock_;
   std::condition_variable wake_;
-  std::deque<Request> queue_;  // while the thread runs, only it removes requests
+  std::deque<Request> queue_;  // while the thread runs, only the thread removes requests
   std::set<std::u16string, PathLess> queued_;
   bool is_paused_ = false;
   bool is_stopping_ = false;

@@ -29,7 +29,7 @@ inline constexpr uint32_t kInvalidSize = 0xFFFFFFFF;
 
 enum class FileSysType : uint32_t { kFolder = 0, kPackage = 1 };
 
-/// Where a listing stands. Destroying it ends the listing.
+/// The position of a listing. Destroying it ends the listing.
 class IFileIterator {
  public:
   virtual ~IFileIterator() = default;

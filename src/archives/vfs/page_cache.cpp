@@ -8,7 +8,8 @@
 namespace pelmo::vfs {
 namespace {
 
-/// Larger pieces would push out everything else, unless the cache is larger still.
+/// Pieces above this size are kept only by a cache that has room for more than them: in a smaller
+/// one they would push out everything else.
 constexpr uint32_t kLargePiece = 10 * 1024 * 1024;
 
 }  // namespace
@@ -52,7 +53,7 @@ const PageCache::Page* PageCache::Find(const FilePages& file, uint32_t number) {
   return &pages_.front();
 }
 
-/// The page as it is kept, else a new one, else the one used longest ago.
+/// The page if it is kept already; else a new page, or, in a full cache, the one used longest ago.
 PageCache::Page& PageCache::MakePage(FilePages* file, uint32_t number) {
   if (Find(*file, number) != nullptr) return pages_.front();
   if (pages_.size() * kPageSize < capacity_) {

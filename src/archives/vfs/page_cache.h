@@ -16,13 +16,13 @@ namespace pelmo::vfs {
 
 inline constexpr uint32_t kPageSize = 4096;
 
-/// Not safe from several threads at once: its owner locks.
+/// Only one thread at a time may use it: its owner has a lock for that.
 class PageCache {
  public:
   static constexpr uint32_t kDefaultCapacity = 50 * 1024 * 1024;
 
-  /// Makes the piece of the file that holds `offset`, and says where it starts: at the begin of a
-  /// page. Only the last piece of a file may end within one.
+  /// Decodes the piece of the file that holds `offset`, and says where the piece starts, which is
+  /// at the beginning of a page. Only a file's last piece may end within a page.
   using Fetch = std::function<bool(uint32_t offset, Buffer* piece, uint32_t* start)>;
 
   explicit PageCache(uint32_t capacity = kDefaultCapacity) : capacity_(capacity) {}
@@ -34,7 +34,7 @@ class PageCache {
   void RegisterFileSystem(uint32_t file_system, uint32_t file_count);
   void ForgetFileSystem(uint32_t file_system);
 
-  /// Whether contents that come in pieces of this size stay here.
+  /// Whether the cache keeps contents that are decoded in pieces of this size.
   bool Keeps(uint32_t file_system, uint32_t piece_size) const;
 
   /// Copies what is kept and fetches the rest. `destination` lies within the file. `read` counts
@@ -45,7 +45,7 @@ class PageCache {
  private:
   struct FilePages;
   struct Page {
-    Page() {}  // leaves the bytes as they are
+    Page() {}  // doesn't clear the bytes, which are written at once
 
     FilePages* file;
     uint32_t number;
@@ -63,7 +63,7 @@ class PageCache {
   void Shrink();
 
   uint32_t capacity_;
-  Pages pages_;  // the one used last stands first
+  Pages pages_;  // the page that was used last stands first
   std::unordered_map<uint32_t, std::unordered_map<uint32_t, FilePages>> file_systems_;
 };
 

@@ -16,7 +16,7 @@ class PackageIterator : public IFileIterator {
       : folder(folder_path), last(child) {}
 
   const std::u16string folder;
-  std::u16string last;  // by its path: entries may come and go meanwhile
+  std::u16string last;  // a path and no iterator, since entries may come and go during a listing
 };
 
 void FillInfo(std::u16string_view path, const FileRecord& record, VFSFileInfo* info) {
@@ -28,7 +28,8 @@ void FillInfo(std::u16string_view path, const FileRecord& record, VFSFileInfo* i
   info->filterId = record.filter_id;
 }
 
-/// No compressor does better. What claims to was made to eat memory.
+/// Whether `stored` bytes can really hold `decoded` ones. No compressor reaches a higher ratio: a
+/// package that claims one was made to use up the memory.
 bool IsPossible(uint8_t filter_id, uint64_t stored, uint64_t decoded) {
   const uint64_t best_ratio = filter_id == kLzmaFilter ? 30'000 : 1'100;
   return decoded <= stored * best_ratio + kPageSize;
@@ -213,7 +214,8 @@ bool VFileSys::ReadDecoded(PackageEntry& entry, OpenFileRecord* open, std::span<
   return cache_.ReadThrough(id_, open->name_index, open->position, buffer, fetch, read);
 }
 
-/// A piece that is wanted whole is decoded where it is wanted; else the one decoded last is kept.
+/// Reads a file that the cache doesn't keep. A piece that is read as a whole is decoded right into
+/// the caller's buffer; otherwise the file keeps the piece that was decoded last.
 bool VFileSys::ReadUncached(PackageEntry& entry, OpenFileRecord* open, std::span<std::byte> buffer,
                             uint32_t* read) {
   const FileRecord& record = entry.record;
@@ -285,7 +287,7 @@ bool VFileSys::ReadPieceTable(PackageEntry& entry, std::vector<uint32_t>* ends) 
   for (ByteReader in(table); in.left() > 0;) {
     const uint32_t size = in.U32();
     end += size;
-    // Nothing is stored in no bytes: such a table belongs to a file that is still being filled.
+    // No piece takes 0 stored bytes: such a table belongs to a file that is still being filled.
     if (size == 0 || end > record.saved_size) return Fail(kErrorBadRecord);
     found.push_back(static_cast<uint32_t>(end));
   }

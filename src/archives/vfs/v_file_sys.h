@@ -72,7 +72,8 @@ class VFileSys : public IFileSys {
     uint32_t name_index = 0;
     uint32_t position = 0;
     std::vector<uint32_t> piece_ends;  // of a split file, once it was read from: in stored bytes
-    /// What was decoded last and the cache does not hold: many small reads decode only once.
+    /// The piece that was decoded last, when the cache doesn't keep it: so many small reads decode
+    /// it only once.
     Buffer piece;
     uint32_t piece_start = 0;
   };

@@ -114,7 +114,8 @@ TEST_F(PackageTest, UsesFreedSpaceOnlyAfterClosing) {
   EXPECT_EQ(Content(*Open("a.vfs", true)), (Files{{u"\\new", Text(38'000, 2)}}));
 }
 
-/// What a killed writer leaves behind is what lies on the disk between two of its steps.
+/// A copy of the files between two steps of a writer is what the writer would leave if it were
+/// killed there.
 TEST_F(PackageTest, ComesBackWholeWhereverTheWriterDied) {
   auto package = New();
   ASSERT_NE(package->CreatePackage(Path("a.vfs"), {}), 0u);

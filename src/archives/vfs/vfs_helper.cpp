@@ -156,7 +156,7 @@ uint32_t VFSHelper::Mount(const char16_t* path, const char16_t* mount_path, cons
       mount.file_sys->Load(mount.source_path, KeyText(key, key_length), read_only, &file_count);
   const uint32_t vfs_root = mount.id;
   if (vfs_root == 0) return 0;
-  // What is written later must not be served from old pages.
+  // Only read-only mounts are cached: a page could otherwise be older than what was written since.
   if (read_only) cache_.RegisterFileSystem(vfs_root, file_count);
   AddMount(std::move(mount));
   return vfs_root;
@@ -264,7 +264,8 @@ bool VFSHelper::AskMounts(std::u16string_view path, const Ask& ask) {
   return false;
 }
 
-/// The same, where a failure leaves its reason and a success the last error as it was.
+/// The same for operations that report errors: a failure leaves its reason in the last error, and a
+/// success leaves the last error as it was.
 template <typename Ask>
 bool VFSHelper::Search(std::u16string_view path, const Ask& ask) {
   const uint32_t error = vfs::GetLastError();
@@ -463,7 +464,8 @@ std::optional<uint32_t> VFSHelper::ReadFileForPreLoad(std::u16string_view path, 
   return success ? std::optional(read) : std::nullopt;
 }
 
-/// A compressed file that the cache does not take would be decoded anew for each part.
+/// Whether reading the file ahead helps: a compressed file that the cache doesn't keep would only
+/// be decoded again for each part.
 bool VFSHelper::IsWorthKeeping(const MountInfo& mount, std::u16string_view path) const {
   VFSFileInfo info;
   if (!mount.package ||

@@ -26,7 +26,7 @@ struct MountInfo {
   std::u16string mount_path;
   bool read_only = false;
   std::unique_ptr<IFileSys> file_sys;
-  VFileSys* package = nullptr;  // the file system, when it is one
+  VFileSys* package = nullptr;  // the same file system when it is a package, else null
   VFSInfo info;
 };
 
@@ -103,7 +103,7 @@ class VFSHelper final : public VFS {
 
   void AddMount(MountInfo mount);
   MountInfo* FindMount(uint32_t vfs_root);
-  /// Null (last error) for one that only reads; `kind` is the word for it.
+  /// Null (last error) for a mount that is read-only. `kind` is what the log calls the mount.
   MountInfo* FindWritable(uint32_t vfs_root, std::string_view operation, std::string_view kind);
   bool MayMount(std::u16string_view source, std::u16string_view mount_path, bool read_only);
   bool CloseFilesOf(const MountInfo* mount);  // null: of all

@@ -27,8 +27,8 @@ std::u16string PathInMount(const char16_t* argument) {
   return path;
 }
 
-/// Calls `visit` with each child of a folder until it answers false. False also for a folder that
-/// cannot be read: it would pass for an empty one.
+/// Calls `visit` with each child of a folder until `visit` answers false. The answer is also false
+/// for a folder that can't be read, so that it isn't taken for an empty one.
 template <typename Visit>
 bool ForEachChild(IFileSys& files, const std::u16string& folder, const Visit& visit) {
   VFSFileInfo info;
@@ -50,7 +50,8 @@ bool CreateFolders(IFileSys& files, const std::u16string& folder) {
          files.CreateFile(folder, true, kNoFilter, 0);
 }
 
-/// What a link leads to belongs to somebody else, and may even be a folder above.
+/// Whether the entry is a folder and no link to one: copies and removals don't enter links, which
+/// may lead to any place, even to a folder above.
 bool IsOwnFolder(const VFSFileInfo& info) {
   return info.is_folder() && (info.attributes & platform::kAttributeLink) == 0;
 }
@@ -112,7 +113,7 @@ class Copier {
       VFS_LogError("VFSHelper::CopyFile() 在目标中创建文件{}失败", ToUtf8(target));
       return false;
     }
-    // Contents enciphered with a package's key mean nothing in another one.
+    // Contents that are enciphered with a package's own key can't be copied as they are stored.
     if (source_.package && target_.package && filter != kAesFilter) {
       return info.size == 0 || CopyStored(source, info.size, target);
     }
@@ -135,7 +136,8 @@ class Copier {
     return false;
   }
 
-  /// Folder mounts can overlap, also through links.
+  /// Whether both paths lead to one file on the disk: mounted folders may overlap, also through
+  /// links.
   bool IsSameFile(const std::u16string& source, const std::u16string& target) const {
     if (source_.package || target_.package) return false;
     const auto file =
@@ -305,7 +307,7 @@ bool VFSHelper::DeleteFile(uint32_t vfs_root, const char16_t* path) {
   MountInfo* mount = FindWritable(vfs_root, "DeleteFile", "源");
   VFSFileInfo info;
   if (mount && mount->file_sys->GetFileInfo(name, &info)) {
-    // A package does not give up its root: it must not lose what is in it either.
+    // A package's root can't be removed. So the attempt must fail before its contents are removed.
     const bool stays = mount->package && name == u"\\";
     if (stays ? mount->package->DeleteFile(name) : DeleteTree(*mount->file_sys, name, info)) {
       return true;
@@ -335,7 +337,7 @@ bool VFSHelper::CopyFiles(uint32_t source_root, const char16_t* source_path, uin
     VFS_LogError("VFSHelper::CopyFiles() 源文件（目录）{}不存在，复制文件失败", ToUtf8(source));
     return false;
   }
-  info.attributes &= ~platform::kAttributeLink;  // this one is meant
+  info.attributes &= ~platform::kAttributeLink;  // a link that the caller names is followed
 
   const platform::KnownNames known_names;
   if (listener) listener->OnCopyBegin(info.is_folder() ? CountFiles(*from->file_sys, source) : 1);

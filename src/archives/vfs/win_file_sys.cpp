@@ -77,7 +77,7 @@ bool WinFileSys::Unload() {
   return true;
 }
 
-// Names reach this place from packages that somebody else made.
+// Names come from packages too, whose makers may want to write outside of the folder.
 std::u16string WinFileSys::GetFullPath(std::u16string_view path) const {
   if (ClimbsUp(path)) return {};
   return path == u"\\" ? root_ : VFS_JoinPath(root_, path);

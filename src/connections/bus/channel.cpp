@@ -18,7 +18,7 @@ namespace {
 
 constexpr uint32_t kMagic = 0x4D4C4E45;
 constexpr uint32_t kVersion = 2;
-constexpr uint32_t kControlSize = 1'024;  // at the end of each queue, for nobody so far
+constexpr uint32_t kControlSize = 1'024;  // reserved at the end of each queue, and not used yet
 constexpr uint32_t kAlignmentLevel = 3;
 constexpr uint32_t kMaxAlignmentLevel = 12;
 constexpr size_t kDataStart = 544;  // the control area, aligned
@@ -28,7 +28,7 @@ constexpr uint64_t RoundUp(uint64_t size, uint64_t unit) { return (size + unit -
 
 std::atomic<int> users{0};
 
-/// What both ends have to agree on.
+/// The values in which both ends of a channel have to agree.
 struct Description {
   int32_t addresses[2];  // the smaller one first
   uint32_t sizes[2];     // of the queues to the first and to the second address

@@ -17,8 +17,8 @@
 
 namespace pelmo::bus {
 
-/// As it lies in the memory. The writer moves `tail` and counts `sequence`, the reader moves
-/// `head`.
+/// A queue's record as it lies in the shared memory. The writer moves `tail` and counts `sequence`,
+/// the reader moves `head`.
 struct QueueRecord {
   uint32_t data_size;
   uint32_t head;
@@ -47,14 +47,15 @@ struct ControlArea {
 };
 static_assert(sizeof(ControlArea) == 540);
 
-/// One end of a queue. What was checked at the opening is kept here, out of the other's reach.
+/// One end of a queue. The values that were checked when the channel was opened are kept here,
+/// where the other process can't change them.
 struct ChannelQueue {
   QueueRecord* record = nullptr;
   std::span<std::byte> data;
 };
 
 struct MlaneHeartbeat {
-  int64_t time = 0;  // seconds since 1970, of the last one
+  int64_t time = 0;  // of the last heartbeat, in seconds since 1970
   bool is_peer_alive = false;
 };
 
@@ -72,18 +73,18 @@ struct MlaneChannel {
   uint32_t sending_thread = 0;
 };
 
-/// Before the first channel, and `mlane_global_fini` after the last one: once for each user in the
-/// process.
+/// Must be called before the first channel is opened, and `mlane_global_fini` after the last one is
+/// closed: once by each part of the process that uses channels.
 void mlane_global_init();
 void mlane_global_fini();
 
 /// The file of a channel's memory, "ROOT\mlane_KEY". Makes its folder. Empty when it is too long.
 std::string mlane_generate_path(int32_t key);
-/// Under which name messages show the memory of such a file.
+/// The name by which log messages call the memory of such a file.
 std::string os_mmap_name_from_path(std::string path);
 
-/// Joins the channel `key`, or makes it when its file is missing. What one end sends with, the
-/// other one has to receive with; sizes include 1,024 bytes that are not used.
+/// Joins the channel `key`, or makes it when its file is missing. The `send_size` of one end must
+/// be the `recv_size` of the other. Sizes include 1,024 bytes that are not used.
 MlaneResult mlane_channel_open_ex(std::unique_ptr<MlaneChannel>* channel, int32_t local,
                                   int32_t peer, int32_t key, int32_t send_size, int32_t recv_size);
 /// The same with both sizes alike.

@@ -18,8 +18,8 @@ constexpr size_t kExtensionSize = 2;  // of all commands but one, without addres
 constexpr size_t kSynV2Size = 15;
 constexpr size_t kTailSize = 20;  // time stamp and `ExtendFlag`
 
-// Numbers in an encoded head are big-endian. Each byte is named, since the compiler joins such to
-// one access, and leaves loops as they are.
+// Numbers in an encoded head are big-endian. Each byte is written out, since the compiler turns
+// that into one access, which it doesn't do for a loop.
 
 template <std::integral T, size_t... i>
 void StoreBigEndian(T value, std::byte* to, std::index_sequence<i...>) {
@@ -31,7 +31,7 @@ T LoadBigEndian(const std::byte* from, std::index_sequence<i...>) {
   return static_cast<T>(((std::to_integer<T>(from[i]) << 8 * (sizeof(T) - 1 - i)) | ...));
 }
 
-// Both are asked for room before, not with every field.
+// The reader and the writer don't check their bounds with every field: callers ask for room before.
 
 class HeadWriter {
  public:
@@ -61,7 +61,7 @@ class HeadReader {
   const std::byte* from_;
 };
 
-/// 0 over a head with its right check sum.
+/// The check sum over a head that includes its own `CheckSum`: 0 when that is right.
 int16_t CheckSumOver(const MlaneHead& head) {
   const auto fields = static_cast<uint32_t>(head.BodyLen ^ head.Dst ^ head.Src ^ head.Seq);
   const uint32_t first = head.Ver | static_cast<uint32_t>(head.HeadLen) << 8;

@@ -67,17 +67,17 @@ struct MlaneHead {
 #pragma pack(pop)
 
 inline constexpr size_t kMaxEncodedHead = 180;
-/// Where a reader looks for a filler's mark.
+/// Where the head of a package has its flags, by which a reader recognises a filler.
 inline constexpr size_t kFlagOffset = 20;
 
-/// Of the encoded head; 0 when it has more addresses than it can carry.
+/// The size of the encoded head; 0 when it has more addresses than a head can carry.
 size_t mlane_head_size(const MlaneHead& head);
 /// Also fills the head's own `Ver`, `HeadLen` and `CheckSum`.
 MlaneResult mlane_encode_head(MlaneHead& head, std::span<std::byte> buffer);
 /// Reads a head from the beginning of `bytes`. On failure some of its fields are filled.
 MlaneResult mlane_decode_head(MlaneHead& head, std::span<const std::byte> bytes);
 
-/// The package that fills the end of a queue.
+/// The package that fills the end of a queue when the next real one doesn't fit there.
 std::span<const std::byte, 48> CounterfeitPackage();
 
 /// With bit 0 of `flags` the package gets a number under which the log follows it; with bit 1 it
@@ -87,7 +87,8 @@ void mlane_dye_pkg(MlaneHead& head, const MlaneHead* reference, int flags);
 void mlane_log_dyedpkg(const MlaneHead& head, const char* operation);
 
 std::string mlane_addr_to_text(int32_t address);
-/// The name of an address in a scheme of names. There is none, so this is empty and logged.
+/// The name of an address. Nothing defines names for addresses, so this answers an empty text and
+/// logs that.
 std::string mlane_addr_ntoa(int32_t address);
 
 }  // namespace pelmo::bus

@@ -25,7 +25,7 @@ int32_t CKP_Proxy::initialize(const char* local, const char* remote, int32_t key
   close();
   const uint32_t size = buffer_size == 0 ? kDefaultSize : buffer_size;
   path_ = mlane_generate_path(key);
-  platform::DeleteFile(path_);  // left behind by processes that were killed
+  platform::DeleteFile(path_);  // only if unused: killed processes may have left it
   mlane_global_init();
   const MlaneResult result =
       mlane_channel_open_by_str(&channel_, local, remote, key, static_cast<int32_t>(size));

@@ -1,11 +1,11 @@
-// One channel of the bus as an object, for those who talk to another process.
+// One channel of the bus as an object, for components that talk to another process.
 //
 //   CKP_Proxy proxy;
 //   proxy.initialize("10.0.0.1", "10.0.0.2", 4242);  // the other end: "10.0.0.2", "10.0.0.1"
 //   proxy.send(package.data(), package.size());
 //
-// Either end may come first, go, crash and come back. What it had not read then still waits for it,
-// while the other end stays. One thread may send while another one receives.
+// Either end may come first, end, crash and come back. Packages that it had not read still wait for
+// it then, as long as the other end stays. One thread may send while another one receives.
 #pragma once
 
 #include <cstddef>
@@ -22,8 +22,8 @@ class IKP_proxy {
   /// `buffer_size` is for each direction; 0 means 262,144. Closes a channel that is open.
   virtual int32_t initialize(const char* local, const char* remote, int32_t key,
                              uint32_t buffer_size) = 0;
-  /// Drops what waits in both directions. The file goes with the last one who uses it; not 0 when
-  /// that was this one.
+  /// Drops the packages that wait in both directions. The last process that uses the file deletes
+  /// it; the answer is not 0 when this was the last one.
   virtual int32_t close() = 0;
   virtual int32_t send(const void* data, size_t length) = 0;
   /// `length` is the buffer's size, and then the package's.

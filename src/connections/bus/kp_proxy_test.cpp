@@ -31,7 +31,7 @@ bool OpenEnd(CKP_Proxy& proxy, bool is_a, uint32_t size = 0) {
   return proxy.initialize(addresses[!is_a], addresses[is_a], kKey, size) == kMlaneOk;
 }
 
-/// Memory for a test's own notes, which its processes share.
+/// Memory that the processes of a test share, for what the test counts.
 template <typename T>
 T& Shared() {
   return *static_cast<T*>(
@@ -66,7 +66,7 @@ TEST_F(ProxyTest, AnswersAsItsCallersExpect) {
   EXPECT_STREQ(text, "");
 }
 
-// Both come and go at the same time, again and again.
+// Two processes open and close the channel at the same time, again and again.
 TEST_F(ProxyTest, MeetsItsPeerWhoeverIsFirst) {
   constexpr int kRounds = 1500;
   auto& arrived = Shared<std::atomic<int>>();
@@ -135,14 +135,14 @@ TEST_F(ProxyTest, TalksToOtherPrograms) {
   }
 }
 
-/// What outlives the processes of the next test.
+/// The counts of the next test, which outlive its killed processes.
 struct Notes {
   std::atomic<uint32_t> sent, received, repeated;
   std::atomic<bool> at_end, all_sent;
   uint32_t package[1024];
 };
 
-/// Package `number` is so often that number.
+/// Package `number` consists of that number, repeated this often.
 size_t CountOf(uint32_t number) { return 1 + number * 7919 % 1000; }
 
 int Send(Notes& notes, const std::function<void()>& ready) {
@@ -150,7 +150,7 @@ int Send(Notes& notes, const std::function<void()>& ready) {
   if (!OpenEnd(proxy, true, 16'384)) return 1;
   ready();
   std::vector<uint32_t> package;
-  do {  // also what the last process may have sent and not lived to note
+  do {  // a killed process may have sent a package without counting it: that one is sent again
     const uint32_t number = notes.sent + 1;
     package.assign(CountOf(number), number);
     if (proxy.send(package.data(), 4 * package.size()) == 0) notes.sent = number;
@@ -168,7 +168,7 @@ int Receive(Notes& notes, const std::function<void()>& ready) {
     return std::count(notes.package, notes.package + CountOf(number), number) ==
            static_cast<ptrdiff_t>(CountOf(number));
   };
-  // The last process may have received it and not lived to note that.
+  // A killed process may have received a package without counting it.
   if (is_whole(notes.received + 1)) ++notes.received;
   while (!notes.all_sent || notes.received != notes.sent) {
     size_t length = sizeof notes.package;
@@ -187,8 +187,8 @@ int Receive(Notes& notes, const std::function<void()>& ready) {
   return 0;
 }
 
-// At any point, also while they start. One of the two is always there: what waits when nobody is
-// left goes with the file.
+// The processes are killed at any point, also while they start. One of the two always stays, since
+// the file and the packages in it go with its last user.
 TEST_F(ProxyTest, LosesNothingWhenEitherEndIsKilled) {
   constexpr int kKills = 4000;
   const uint64_t end_of_time = platform::TickCount() + 30'000;

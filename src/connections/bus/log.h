@@ -1,4 +1,4 @@
-// The bus's own log. It is off unless somebody sets `bus_log`.
+// The bus's own log. It is off until `bus_log` is set.
 //
 //   BUS_LOG(KLG_PRIORITY_ERROR, "failed to pack mlane head,iRet {:x}", result);
 #pragma once
@@ -15,7 +15,7 @@ namespace pelmo::bus {
 
 struct MlaneHead;
 
-/// The smaller, the more severe.
+/// How severe a record is: the smaller the number, the more severe.
 enum KLGPriority : int {
   KLG_PRIORITY_NULL = -1,  // no bound
   KLG_PRIORITY_FATAL = 0,
@@ -50,7 +50,7 @@ class BusLog {
   virtual void SetPriorityLow(int priority) = 0;
 };
 
-/// Null while the log is off. Who was set once stays for good.
+/// Null while the log is off. A log that has been set once is never removed.
 inline std::atomic<BusLog*> bus_log{nullptr};
 
 /// The log when it takes records of this priority, else null.
@@ -75,7 +75,7 @@ inline void mlane_set_log_priority(int priority) {
     }                                                                               \
   } while (false)
 
-/// Says why, and answers `result`: return BUS_FAIL(kMlaneBadRoute, "...");
+/// Logs an error, and has the value `result`: return BUS_FAIL(kMlaneBadRoute, "...");
 #define BUS_FAIL(result, ...)                 \
   ([&] {                                      \
     BUS_LOG(KLG_PRIORITY_ERROR, __VA_ARGS__); \

@@ -21,7 +21,8 @@ void Store(uint32_t& position, uint32_t value) {
   std::atomic_ref(position).store(value, std::memory_order_release);
 }
 
-/// One unit more than needed when the length fits exactly. Both ends have to agree.
+/// The room that a package takes. It is one unit more than needed when the length is a multiple of
+/// the unit; both ends have to calculate it in the same way.
 uint64_t PackageLength(uint64_t length, uint32_t alignment_level) {
   return ((length >> alignment_level) + 1) << alignment_level;
 }
@@ -37,7 +38,7 @@ struct Package {
   }
 };
 
-/// A failure after which nobody knows where the packages begin.
+/// A failure after which the beginnings of the other packages in the queue are unknown.
 #define BUS_FAIL_LENGTH(...)                  \
   ([&] {                                      \
     BUS_LOG(KLG_PRIORITY_FATAL, __VA_ARGS__); \
@@ -102,7 +103,7 @@ MlaneResult FindPackage(std::span<const std::byte> data, uint32_t alignment_leve
   return kMlaneOk;
 }
 
-/// Packages that the bus itself takes.
+/// Whether the package is for the bus itself and not for a caller.
 bool IsForBus(const MlaneHead& head, MlaneHeartbeat* heartbeat) {
   if ((head.Flag & MLANE_HEAD_FLAG_TEST_MSG) != 0) {
     BUS_LOG(KLG_PRIORITY_TRACE,
@@ -171,7 +172,7 @@ MlaneResult FailFull(const MlaneChannel& channel, uint32_t head, uint32_t tail, 
 MlaneResult FindRoom(const MlaneChannel& channel, uint64_t length, uint32_t* tail) {
   const std::span<std::byte> data = channel.sending.data;
   const auto size = static_cast<uint32_t>(data.size());
-  // The reader moves on meanwhile. What was free once, stays free.
+  // The reader may move `head` on meanwhile, which only adds room.
   const uint32_t head = Load(channel.sending.record->head);
   *tail = Load(channel.sending.record->tail);
   if (head >= size || *tail >= size) {
@@ -224,7 +225,7 @@ MlaneResult mlane_push_channel_pkgv(MlaneChannel& channel, MlaneHead& head,
   if (const MlaneResult result = FindRoom(channel, length, &tail)) return result;
 
   head.BodyLen = static_cast<int32_t>(body_size);
-  // Read once: the reader looks at the same cache line all the time, and takes it away.
+  // The number is read only once: the reader keeps taking this cache line away from the writer.
   const uint32_t sequence = record.sequence;
   head.Seq = static_cast<int32_t>(sequence);
   head.Flag &= static_cast<uint8_t>(~MLANE_HEAD_FLAG_SYN);
@@ -266,8 +267,9 @@ MlaneResult mlane_get_channel_pkgv(MlaneChannel& channel, MlaneHead* head,
   return kMlaneOk;
 }
 
-// The peer may be reading what this end has sent, so the tail stays: moved back behind the reader,
-// it would make old bytes into packages. Instead the packages are marked as ones that readers drop.
+// The peer may be reading packages that this end has sent. So the tail isn't moved back: if it came
+// to stand behind the reader's position, old bytes would count as packages. Instead the packages
+// are marked, and readers drop them.
 void mlane_channel_clean(MlaneChannel& channel) {
   const uint32_t unread = Load(channel.receiving.record->tail);
   Store(channel.receiving.record->head, unread);

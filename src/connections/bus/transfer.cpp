@@ -17,7 +17,7 @@ MlaneResult mlane_channel_sendv(MlaneChannel& channel, std::span<const ByteView>
     return BUS_FAIL(kMlaneBadParameter, "mlane_send, parameter error, vector num({})",
                     pieces.size());
   }
-  MlaneHead head;  // not zeroed: most of it are addresses that are not there
+  MlaneHead head;  // not cleared, since most of it is room for addresses
   head.Src = channel.local;
   head.Dst = channel.peer;
   head.Flag = MLANE_HEAD_FLAG_WITH_ROUTE;

@@ -14,7 +14,7 @@ namespace {
 constexpr int32_t kA = 0x0100000A, kB = 0x0200000A;  // 10.0.0.1 and 10.0.0.2
 constexpr int32_t kKey = 1234;
 
-/// Both ends of a channel, in one process: what they share is the memory alone.
+/// Both ends of a channel in one process. They share nothing but the memory.
 class ChannelTest : public platform::FolderTest {
  protected:
   ChannelTest() {
@@ -188,8 +188,8 @@ TEST_F(ChannelTest, IsEmptiedWhereAPackageCannotBeTrusted) {
   EXPECT_EQ(Receive(), "sound again");
 }
 
-// Whatever the other process writes, no end leaves its memory or runs in circles. The memory is the
-// heap's here, where the address sanitizer sees its bounds.
+// Whatever the other process writes, an end never reads outside of the memory and never loops
+// forever. The memory comes from the heap here, so that the address sanitizer knows its bounds.
 TEST(Channel, StandsNonsense) {
   const char* const rounds = std::getenv("ORVA_FUZZ_ROUNDS");
   std::minstd_rand random(rounds ? std::random_device()() : 1);

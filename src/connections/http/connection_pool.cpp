@@ -18,15 +18,15 @@ Guarded<Pool>& CurrentPool() {
 }  // namespace
 
 void CloseConnections::operator()(CURLM* multi) const {
-  platform::BlockPipeSignal block;  // TLS says goodbye
+  platform::BlockPipeSignal block;  // closing a TLS connection writes to it
   curl_multi_cleanup(multi);
 }
 
 Pool ConnectionPool::Current() {
   return CurrentPool().With([](Pool& pool) {
     if (pool->process_ != platform::CurrentProcessId()) {
-      // We are a copy that `fork` made. The connections are the original's: not even closing them
-      // is up to us, as TLS would say goodbye.
+      // This process is a copy that `fork` made, and the connections belong to the original. So the
+      // old pool is never destroyed: closing a TLS connection here would end the original's one.
       new Pool(std::exchange(pool, std::make_shared<ConnectionPool>()));
     }
     return pool;

@@ -22,10 +22,12 @@ using Connections = std::unique_ptr<CURLM, CloseConnections>;
 
 class ConnectionPool {
  public:
-  /// Hold on to it while you borrow from it: it may be replaced meanwhile.
+  /// The caller keeps the pool as long as it borrows from it: the current pool may be replaced
+  /// meanwhile.
   static std::shared_ptr<ConnectionPool> Current();
 
-  /// Those that were used last, or a new handle without any. Empty when libcurl refuses one.
+  /// The handle that was used last, with its connections, or a new handle without any. Empty when
+  /// libcurl can't make one.
   Connections Take();
   void Keep(Connections connections);
 
@@ -36,8 +38,8 @@ class ConnectionPool {
   Guarded<std::vector<Connections>> kept_;
 };
 
-/// For when the way to the servers changes or ends: no transfer that begins from here on uses a
-/// connection from before.
+/// Called when the proxy or the certificate changes, and when the library stops: no transfer that
+/// begins from now on uses an older connection.
 void CloseKeptConnections();
 
 }  // namespace pelmo

@@ -1,13 +1,12 @@
-// libcurl, for who transfers. It brings some twenty-five other libraries along, and most of the
-// time to load this one would be theirs. So nothing here is linked against it: the first call of
-// one of its functions opens it.
+// Opens libcurl when one of its functions is first called. libcurl needs some twenty-five other
+// libraries: linked against it, this library would take most of its loading time for them.
 #pragma once
 
 #include <curl/curl.h>
 
 namespace pelmo {
 
-/// Where libcurl's functions are: nowhere, when the machine has none.
+/// Pointers to libcurl's functions; null when the machine has no libcurl.
 struct CurlLibrary {
 #define CURL_FUNCTION(name) decltype(&::name) name = nullptr;
 #include "http/curl_functions.inc"
@@ -16,11 +15,11 @@ struct CurlLibrary {
 
 const CurlLibrary& Curl();
 
-/// What libcurl wants at the end. Does nothing when it has not been opened.
+/// Calls libcurl's own clean-up function. Does nothing when libcurl has not been opened.
 void CleanUpCurl();
 
-// The functions stand here under their own names. Without libcurl they answer null or 0, as if it
-// had no memory. The parentheses keep libcurl's macros out.
+// Functions with libcurl's own names. On a machine without libcurl they answer null or 0, as
+// libcurl does when it has no memory. The parentheses keep libcurl's macros of the same names out.
 #define CURL_FUNCTION(name)                                   \
   inline constexpr auto name = [](auto... values) {           \
     using Result = decltype((Curl().name)(values...));        \

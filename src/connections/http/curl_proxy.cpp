@@ -20,7 +20,7 @@ bool SetCurlProxy(CURL* easy, const std::string& url) {
   const std::string address = proxy->scheme + "://" + proxy->host + ":" + proxy->port;
   CURLcode code = curl_easy_setopt(easy, CURLOPT_PROXY, address.c_str());
   if (code == CURLE_OK && !proxy->user_name.empty() && !proxy->password.empty()) {
-    // libcurl decodes the two.
+    // libcurl percent-decodes the name and the password.
     const std::string login =
         Common::UrlEncode(proxy->user_name) + ":" + Common::UrlEncode(proxy->password);
     code = curl_easy_setopt(easy, CURLOPT_PROXYUSERPWD, login.c_str());

@@ -43,7 +43,7 @@ CURLcode UseTrustedCertificates(CURL*, void* context, void*) {
   return CURLE_OK;
 }
 
-/// What libcurl's callbacks work on.
+/// The data of libcurl's callbacks for one transfer.
 struct Reply {
   CURL* easy;
   TransferResult* result;
@@ -51,7 +51,7 @@ struct Reply {
   std::optional<RedirectGuard> guard;
   uint64_t body_left;
   size_t header_left = 1 << 20;  // of all responses; libcurl limits no trailers
-  bool is_refused = false;       // the next request of a redirect
+  bool is_refused = false;       // a redirect led where the transfer's secrets may not go
 
   /// Makes room for what the server has announced, so that a long body is not copied as it grows.
   void Append(const char* data, size_t size) {
@@ -66,7 +66,7 @@ struct Reply {
   }
 };
 
-// libcurl takes any other answer than the size for an order to give up.
+// libcurl breaks the transfer off when a callback answers another number than the size of its data.
 
 size_t OnBody(char* data, size_t, size_t size, void* user) {
   auto& reply = *static_cast<Reply*>(user);
@@ -127,7 +127,7 @@ size_t OnRead(char* data, size_t, size_t size, void* user) {
   return count != 0 ? count : CURL_READFUNC_ABORT;
 }
 
-/// For when the server closed a kept connection, and all is sent again.
+/// libcurl calls this when the server has closed a kept connection and the body is sent again.
 int OnSeek(void* user, curl_off_t offset, int) {
   static_cast<Sending*>(user)->sent = static_cast<uint64_t>(offset);
   return CURL_SEEKFUNC_OK;
@@ -158,7 +158,7 @@ void SetCertificate(CURL* easy) {
   }
 }
 
-/// False when the library has a proxy that cannot be used.
+/// Chooses the proxy of a transfer. False when the library's own proxy can't be used.
 bool SetProxy(CURL* easy, const TransferRequest& request) {
   curl_easy_setopt(easy, CURLOPT_PROXY, "");  // else libcurl asks the environment
   curl_easy_setopt(easy, CURLOPT_NOPROXY, "");
@@ -167,8 +167,8 @@ bool SetProxy(CURL* easy, const TransferRequest& request) {
   return success;
 }
 
-/// libcurl makes its buffers anew for each transfer. Where they are larger than this, short
-/// transfers take several times as long: all memory goes back to the system each time.
+/// libcurl allocates its buffers anew for each transfer. With larger ones short transfers take
+/// several times as long, since the heap then returns the memory to the system each time.
 void SetBuffers(CURL* easy, const TransferRequest& request) {
   constexpr long kReceived = 64 * 1024;
   constexpr uint64_t kLeastSent = 16 * 1024, kMostSent = 128 * 1024;
@@ -208,7 +208,7 @@ void SetOptions(CURL* easy, const TransferRequest& request) {
                    static_cast<long>(request.connect_limit.count()));
   curl_easy_setopt(easy, CURLOPT_TIMEOUT_MS, static_cast<long>(request.total_limit.count()));
   if (request.idle_limit.count() != 0) {
-    constexpr long kHardlyAByte = 8;  // in a second
+    constexpr long kHardlyAByte = 8;  // bytes in a second that still count as silence
     curl_easy_setopt(easy, CURLOPT_LOW_SPEED_LIMIT, kHardlyAByte);
     curl_easy_setopt(easy, CURLOPT_LOW_SPEED_TIME, static_cast<long>(request.idle_limit.count()));
   }
@@ -271,7 +271,8 @@ void ReadOutcome(CURL* easy, TransferResult* result) {
   result->total_time = Time(easy, CURLINFO_TOTAL_TIME_T);
 }
 
-/// Whether the last response came with all of its header. libcurl takes less for a success.
+/// Whether the header of the last response is complete. libcurl reports success also for a header
+/// that was cut off.
 bool HasWholeHeader(const TransferResult& result) {
   constexpr int kFirstFinalStatus = 200;
   const std::span<const std::string> header = LastHeader(result.header_lines);
@@ -286,7 +287,7 @@ struct EasyTransfer::State {
   char error[CURL_ERROR_SIZE] = "";
   List headers, connect_to;
   Sending sending{request.source};
-  Easy easy{curl_easy_init()};  // goes before what it points to
+  Easy easy{curl_easy_init()};  // declared last, so destroyed before the members that it points to
   Reply reply{.easy = easy.get(),
               .result = &result,
               .file = request.file,
@@ -295,7 +296,8 @@ struct EasyTransfer::State {
   /// False when libcurl has no memory.
   bool SetUp() {
     std::vector<std::string> lines = request.headers;
-    // As a line of ours: libcurl would take a cookie of its own along to any host.
+    // The cookie is set as a header line, which libcurl sends to the first host only. A cookie that
+    // libcurl is given as an option would follow redirects to any host.
     if (!request.cookie.empty()) lines.push_back("Cookie: " + request.cookie);
     headers = MakeList(lines);
     if (!easy || (!headers && !lines.empty())) return false;

@@ -1,4 +1,5 @@
-// What running one transfer and several at once have in common.
+// The parts that single transfers (transfer_run.cpp) and several at once (parallel_transfers.h)
+// share.
 #pragma once
 
 #include <curl/curl.h>
@@ -10,16 +11,16 @@
 
 namespace pelmo {
 
-/// A transfer as libcurl holds it. The request must stay as long.
+/// A transfer as libcurl holds it. The request must outlive this object.
 class EasyTransfer {
  public:
   explicit EasyTransfer(const TransferRequest& request);
-  ~EasyTransfer();  // breaks it off
+  ~EasyTransfer();  // breaks off the transfer if it is still under way
 
   CURL* easy() const;
   bool has_begun() const { return connections_ != nullptr; }
   bool Begin(CURLM* connections);
-  /// Its outcome, after libcurl's result.
+  /// Ends the transfer. `code` is libcurl's result for it.
   TransferResult End(int code);
 
  private:
@@ -30,14 +31,15 @@ class EasyTransfer {
 };
 
 struct EndedEasy {
-  CURL* easy = nullptr;  // null when none has ended
+  CURL* easy = nullptr;  // null when the stop came before a transfer ended
   int code = CURLE_ABORTED_BY_CALLBACK;
 };
 
-/// Runs what has begun over these connections until one transfer ends, or until `stop`.
+/// Runs the transfers that have been added to `connections` until one of them ends, or until
+/// `stop`.
 EndedEasy RunUntilOneEnds(CURLM* connections, std::stop_token stop);
 
-/// For `IsTransferring`.
+/// Counts a transfer for `IsTransferring` as long as this object exists.
 struct CountTransfer {
   CountTransfer();
   ~CountTransfer();

@@ -36,8 +36,8 @@ class OrvaHttpClient {
  public:
   static OrvaHttpClient& Instance();
 
-  /// Whether a reply came: its status is in the response's code. A refused request leaves the
-  /// response alone.
+  /// True when a reply came, whatever its status, which stands in `response->code`. When the
+  /// request itself is invalid, `response` stays as it was.
   bool PerformHttpRequest(const HttpClientRequest& request, HttpClientResponse* response);
 };
 

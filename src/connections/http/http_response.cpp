@@ -12,7 +12,8 @@ namespace {
 
 constexpr std::string_view kLineEnd = "\r\n", kHeaderEnd = "\r\n\r\n";
 
-/// 0 for what is no number; one that is too large becomes the nearest that fits.
+/// The number at the beginning of the text; 0 when there is none, and the nearest number that fits
+/// when it is too large.
 int32_t ReadInt(std::string_view text) {
   const std::optional<LeadingNumber> number = ReadLeadingNumber(text);
   if (!number) return 0;

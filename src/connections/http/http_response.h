@@ -1,4 +1,4 @@
-// A web server's reply, taken apart for a game.
+// A web server's reply in the form in which a game reads it: status, headers and body.
 #pragma once
 
 #include <map>

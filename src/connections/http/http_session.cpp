@@ -18,7 +18,8 @@
 namespace pelmo {
 namespace {
 
-/// What the server sent last: redirects on the way there are none of the game's business.
+/// The last response with its header, as the game gets it: responses that redirected the request
+/// are left out.
 std::string LastReply(const HttpClientResponse& response) {
   std::string reply;
   for (const std::string& line : LastHeader(response.headers)) reply += line;

@@ -17,7 +17,8 @@
 
 namespace pelmo {
 
-/// See http_test_server.py. Its certificate is trusted, if no transfer came before it.
+/// Starts http_test_server.py. Transfers trust its certificate, unless one was made before this
+/// object: the trusted certificates are read once.
 class HttpTestServer {
  public:
   /// On one port of all these addresses.
@@ -30,7 +31,7 @@ class HttpTestServer {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     port_ = Common::ReadFileToString(folder_ / "port");
-    curl_global_init(CURL_GLOBAL_ALL);  // on a worker it would leave memory behind
+    curl_global_init(CURL_GLOBAL_ALL);  // the first call on a worker thread would look like a leak
   }
   ~HttpTestServer() { pclose(input_); }
   HttpTestServer(const HttpTestServer&) = delete;
@@ -41,7 +42,7 @@ class HttpTestServer {
   std::string key() const { return folder_ / "key.pem"; }
 
   std::string Url(const std::string& path) const { return "http://127.0.0.1:" + port_ + path; }
-  /// Where the server says just this.
+  /// An address at which the server sends exactly `reply`.
   std::string Saying(std::string_view reply) const {
     return Url("/say?" + Common::UrlEncode(reply));
   }

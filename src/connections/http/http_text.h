@@ -1,4 +1,4 @@
-// Names in HTTP count without regard to the case of A to Z.
+// Header names of HTTP, which are compared without regard to the case of A to Z.
 #pragma once
 
 #include <optional>

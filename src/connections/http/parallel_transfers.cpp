@@ -36,7 +36,7 @@ class ParallelTransfers::State {
       if (ended.easy == nullptr && stop_.stop_requested()) return std::nullopt;
       one = std::ranges::find(running_, ended.easy, &Running::easy);
     }
-    if (one == running_.end()) one = running_.begin();  // nothing goes on: each of them has failed
+    if (one == running_.end()) one = running_.begin();  // libcurl itself has failed
     return Take(one, ended.code);
   }
 

@@ -21,9 +21,10 @@ class ParallelTransfers {
   explicit ParallelTransfers(std::stop_token stop = LibraryStop());
   ~ParallelTransfers();  // breaks off what is still under way
 
-  /// `id` is the caller's own; no other transfer under way may have it.
+  /// Begins a transfer. The caller chooses `id`, which no other transfer under way may have.
   void Start(size_t id, const TransferRequest& request);
-  /// Waits for the next one that ends. Nothing when the stop comes first, or none is under way.
+  /// Waits until one of the transfers ends. Nothing when the stop comes first, or when no transfer
+  /// is under way.
   std::optional<Ended> Next();
 
  private:

@@ -93,7 +93,7 @@ std::vector<std::string> OrvaProxyHelper::GetProxyForUrlImpl(const std::string& 
   return proxies;
 }
 
-/// Discovery goes before what the user has set.
+/// Automatic discovery takes precedence over the proxies that the user has entered.
 std::string OrvaProxyHelper::FindProxies(const std::string& url) const {
   const std::optional<platform::ProxyConfig> config = system_.read_config();
   const bool discovers = !config || config->auto_detect || !config->script_url.empty();

@@ -1,5 +1,5 @@
-// Finds out which proxies the machine has for an address. That may take seconds, so a thread of its
-// own does it, one address after the other, and every answer stays.
+// Finds out which proxies the machine uses for an address. That may take seconds, so a thread of
+// its own does it, one address after the other, and each answer is kept.
 #pragma once
 
 #include <condition_variable>
@@ -18,16 +18,17 @@
 
 namespace pelmo {
 
-/// What automatic discovery says: proxies with ";" between them, or the system's error.
+/// The result of automatic discovery: proxies with ";" between them, or the system's error.
 struct ProxyDiscovery {
   uint32_t error = 0;
   std::string proxies;
 };
 
-/// How the machine is asked.
+/// The functions that ask the machine; tests replace them.
 struct ProxySystem {
   std::function<std::optional<platform::ProxyConfig>()> read_config = platform::ReadProxyConfig;
-  /// By a script, or by asking the network where `script_url` is empty. Linux has nothing for it.
+  /// Runs the script at `script_url`, or searches the network for one when that is empty. Linux has
+  /// no such function, so this stays empty outside of tests.
   std::function<ProxyDiscovery(const std::string& url, const std::string& script_url)> discover;
 };
 

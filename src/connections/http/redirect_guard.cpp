@@ -11,7 +11,7 @@
 namespace pelmo {
 namespace {
 
-/// As libcurl reads the address; empty when it does not.
+/// A part of the address as libcurl understands it; empty when libcurl refuses the address.
 std::string Part(const std::string& url, CURLUPart which) {
   const std::unique_ptr<CURLU, FreeWith<curl_url_cleanup>> parts(curl_url());
   char* text = nullptr;
@@ -22,7 +22,8 @@ std::string Part(const std::string& url, CURLUPart which) {
   return text != nullptr ? text : "";
 }
 
-/// "[::1]" or "127.0.0.1": no name ends in a number.
+/// Whether the host is an address such as "[::1]" or "127.0.0.1". The last label of a name is never
+/// a number.
 bool IsIpAddress(std::string_view host) {
   const size_t last_label = host.rfind('.') + 1;
   return host.ends_with(']') ||

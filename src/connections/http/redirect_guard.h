@@ -8,12 +8,12 @@ namespace pelmo {
 
 class RedirectGuard {
  public:
-  /// For a request to `url`, whose secrets are for `host`: both count as home, since the address
-  /// may stand for the host.
+  /// For a request to `url` whose secrets are for `host`. The secrets may go to both, since `url`
+  /// may hold an IP address in place of the host's name.
   RedirectGuard(const std::string& url, const std::string& host);
 
-  /// Whether the next request of the chain may go there: home or to a host below it, and over https
-  /// once the chain has come to that.
+  /// Whether the redirect may be followed to `url`: its host must be one of the two or below one of
+  /// them, and once the chain has used https it must stay with https.
   bool Allows(const std::string& url);
 
  private:

@@ -17,23 +17,23 @@
 
 namespace pelmo {
 
-/// Gives a long body piece by piece, so that it need not be in memory.
+/// Reads a long body piece by piece, so that it need not be in memory as a whole.
 class BodySource {
  public:
   virtual uint64_t size() const = 0;
-  /// Fills as much of `place` as there is from `offset` on. 0 breaks the transfer off.
+  /// Copies bytes from `offset` on into `place`, and answers how many. 0 breaks the transfer off.
   virtual size_t Read(uint64_t offset, std::span<char> place) = 0;
 
  protected:
   ~BodySource() = default;
 };
 
-/// Takes a file as it comes.
+/// Receives a file piece by piece while it is being transferred.
 class FileReceiver {
  public:
-  // False gives up.
-  virtual bool OnBytes(std::string_view bytes) = 0;  // never those of an error page
-  /// Often, also while nothing comes. The total is 0 as long as nobody knows it.
+  // Both break the transfer off when they answer false.
+  virtual bool OnBytes(std::string_view bytes) = 0;  // never called with an error page
+  /// Called often, also while no bytes come. `total` is 0 until the server has told the size.
   virtual bool OnReceived(uint64_t received, uint64_t total) = 0;
 
  protected:
@@ -54,23 +54,25 @@ struct TransferRequest {
   std::string connect_to;
 
   bool follow_redirects = true;
-  /// Whom headers and body are for, when nobody else may see them. A redirect then fails the
-  /// transfer unless it leads to this host, to the address's own, or to one below them, and it
-  /// never steps down from https.
+  /// The host for which headers and body are meant, when no other host may see them. A redirect
+  /// then fails the transfer unless it leads to this host, to that of `url`, or to one below them.
+  /// It also fails when it leads from https to http.
   std::string secrets_for;
 
-  bool client_certificate = false;  // shows the one of the transfer settings
-  /// Goes through the machine's proxy, where it has one for the address. Otherwise only the one of
-  /// the transfer settings counts.
+  bool client_certificate = false;  // sends the certificate of the transfer settings
+  /// Uses the machine's proxy if there is one for the address. Without this only the proxy of the
+  /// transfer settings is used.
   bool system_proxy = false;
   std::chrono::milliseconds connect_limit{15'000};
   std::chrono::milliseconds total_limit{30'000};  // 0: as long as bytes move
-  /// Gives up when for so long hardly a byte has moved in either direction. 0: never.
+  /// Breaks the transfer off when hardly a byte has moved in either direction for this long. 0:
+  /// never.
   std::chrono::seconds idle_limit{0};
   uint64_t largest_reply = 64 << 20;  // of its body
 
-  /// Gets the body instead of the result, however long it is. A status from 400 on fails the
-  /// transfer then, as do five seconds of silence. Cookies of a redirect are shown where it leads.
+  /// If set, it receives the body in place of `TransferResult::body`, however long the body is. The
+  /// transfer then fails on a status from 400 on and after five seconds of silence, and a
+  /// redirect's cookies are sent to where it leads.
   FileReceiver* file = nullptr;
 };
 
@@ -84,18 +86,19 @@ struct TransferResult {
   std::string effective_url;
   std::string error;             // what went wrong, for the log
   bool proxy_failed = false;     // the library's proxy could not be used: the transfer went without
-  bool kept_connection = false;  // went over one from before
-  /// That went out: also those of redirects, and the same one again where the server had closed a
-  /// kept connection.
+  bool kept_connection = false;  // used a connection from an earlier transfer
+  /// How many requests were sent: redirects count, and so does a request that was sent again
+  /// because the server had closed a kept connection.
   int requests = 0;
   std::chrono::microseconds connect_time{};
   std::chrono::microseconds total_time{};
 };
 
-/// Ends at once when `stop` is requested, also while a name is looked up.
+/// Makes the transfer, and waits for its end. Returns at once when `stop` is requested, even while
+/// a host's name is being looked up.
 TransferResult Transfer(const TransferRequest& request, std::stop_token stop = LibraryStop());
 
-/// The header of the last response, with the empty line at its end: what stands before it is of
+/// The header of the last response, with the empty line at its end. The lines before it belong to
 /// redirects and proxies.
 std::span<const std::string> LastHeader(std::span<const std::string> header_lines);
 

@@ -1,4 +1,4 @@
-// Runs transfers over the connections that are kept.
+// Runs single transfers, over kept connections where there are some.
 
 #include <algorithm>
 #include <atomic>
@@ -25,17 +25,17 @@ TransferResult TransferOver(CURLM* connections, const TransferRequest& request,
   return transfer.End(RunUntilOneEnds(connections, stop).code);
 }
 
-/// Whether the server had closed a kept connection before the request came. libcurl itself notices
-/// most of them.
+/// Whether the server had closed a kept connection before the request reached it. libcurl itself
+/// repeats most of these requests; the others are recognised here.
 bool WasClosedMeanwhile(const TransferResult& result) {
-  constexpr int kRequestTimeout = 408;  // some say so
+  constexpr int kRequestTimeout = 408;  // some servers send this status before they close
   if (!result.kept_connection) return false;
   if (!result.header_lines.empty()) return result.status == kRequestTimeout;
   return result.code == CURLE_SEND_ERROR || result.code == CURLE_RECV_ERROR ||
          result.code == CURLE_GOT_NOTHING;
 }
 
-/// With the time that is left.
+/// The same request with the time limit reduced by the time that has been spent.
 TransferRequest Again(TransferRequest request, std::chrono::microseconds spent) {
   constexpr std::chrono::milliseconds kNoLimit{0}, kShortest{1};
   if (request.total_limit != kNoLimit) {
@@ -55,7 +55,7 @@ EndedEasy RunUntilOneEnds(CURLM* connections, std::stop_token stop) {
   constexpr std::chrono::milliseconds kPatience{50}, kLongestPoll{60'000};
   std::stop_callback wake(stop, [&] { curl_multi_wakeup(connections); });
   const auto start = std::chrono::steady_clock::now();
-  std::optional<WaitsForOthers> waits;  // when the server takes its time
+  std::optional<WaitsForOthers> waits;  // set when the server doesn't answer at once
 
   while (!stop.stop_requested()) {
     int running = 0, left = 0;

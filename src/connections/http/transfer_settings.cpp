@@ -22,7 +22,8 @@ Settings& GetSettings() {
   return settings;
 }
 
-/// What the need for a proxy is remembered under.
+/// The key under which the need for a proxy is remembered: the address's server, or the whole
+/// address.
 std::string ServerOf(std::string_view url) {
   std::string root = GetRootUrl(url);
   return root.empty() ? std::string(url) : root;

@@ -1,7 +1,6 @@
-// What all transfers have in common when they leave the machine: the certificate that they show,
-// and the proxy that they go through.
+// Settings of all transfers: the client certificate that they send, and the proxy that they use.
 //
-// The platform's client tells a game about them. What is set counts from the next transfer on.
+// The platform's client tells a game about them. A change counts from the next transfer on.
 #pragma once
 
 #include <optional>
@@ -10,7 +9,7 @@
 
 namespace pelmo {
 
-/// How an HTTPS transfer shows who it is.
+/// The client certificate of HTTPS transfers.
 struct CertificateInfo {
   bool use_verify = false;
   std::string key_password;
@@ -30,12 +29,12 @@ void SetCertificateInfo(CertificateInfo info);
 CertificateInfo GetCertificateInfo();
 bool IsUseCertificateVerify();
 
-/// The proxy of all transfers, whatever their address. Without one it is switched off.
+/// Sets the proxy of all transfers, whatever their address. An empty `info` switches it off.
 void SetProxyInfo(std::optional<ProxyInfo> info);
 std::optional<ProxyInfo> GetProxyInfo();
 bool IsProxyEnable();
 
-/// Whether transfers to the server of an address have needed the system's proxy.
+/// Remember for the server of an address whether transfers to it need the system's proxy.
 void SetNeedProxy(std::string_view url, bool need);
 bool IsNeedProxy(std::string_view url);
 

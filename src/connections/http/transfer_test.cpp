@@ -16,7 +16,8 @@
 
 struct addrinfo;
 
-/// The name server of these tests: it knows no names, and says nothing about "silent.test".
+/// Takes the place of the system's name server in these tests: it knows no names, and never answers
+/// for "silent.test".
 extern "C" __attribute__((visibility("default"))) int getaddrinfo(const char* name, const char*,
                                                                   const addrinfo*, addrinfo**) {
   constexpr int kNoSuchName = -2;

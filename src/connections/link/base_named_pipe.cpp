@@ -16,8 +16,8 @@ constexpr uint32_t kNoSuchPackage = 1364;
 
 std::string PipeName(const std::string& name) { return "\\\\.\\pipe\\orva_base_pipe" + name; }
 
-/// A program that the host is just starting holds copies of all that was open, and so the name of
-/// an earlier pipe, until it has begun.
+/// Tries for a moment when the name is taken: a program that the host is just starting inherits a
+/// copy of an earlier pipe, and so holds its name until the system has closed that copy.
 std::unique_ptr<platform::MessagePipe> CreatePipe(const std::string& name, std::stop_token stop) {
   constexpr int kTries = 50;
   constexpr std::chrono::milliseconds kBeforeNextTry{2};
@@ -98,7 +98,7 @@ void BaseNamedPipe::ReadThread() {
     if (error != platform::kOperationAborted) Notify(&BaseNamedPipe::broken_, error);
     if (!is_server_ || stop_.stop_requested()) break;
   }
-  pipe_.reset();  // its name is free again
+  pipe_.reset();  // so that the pipe's name is free again
   ORVA_LOG(kNotice, "{} exit read thread", name_);
 }
 

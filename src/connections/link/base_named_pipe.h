@@ -1,5 +1,5 @@
-// One end of a pipe that carries packages, with a thread of its own. What happens on it is told on
-// the host's thread.
+// One end of a pipe that carries packages. It has a thread of its own, and reports on the host's
+// thread what happens.
 #pragma once
 
 #include <atomic>
@@ -37,16 +37,18 @@ class BaseNamedPipe : public std::enable_shared_from_this<BaseNamedPipe> {
   BaseNamedPipe(const BaseNamedPipe&) = delete;
   BaseNamedPipe& operator=(const BaseNamedPipe&) = delete;
 
-  /// Once. The peer has `timeout` to come; a server waits as long again after each client. With
-  /// `wait` the answer is whether it came.
+  /// Can be called once. The peer must connect within `timeout`; after a client has gone, a server
+  /// waits as long again for the next one. With `wait` the call lasts until the peer has connected,
+  /// and the answer is whether it did.
   bool Start(std::chrono::milliseconds timeout = kForever, bool wait = false);
-  /// For good. What is still queued is not sent.
+  /// Ends the pipe for good. Packages that are still queued are not sent.
   void Stop();
 
   /// Sends a package, or keeps it until there is a peer. False when it is empty or too large.
   bool SendData(std::string package, bool to_front = false);
 
-  // On the host's thread, while the pipe exists. The number is 0 or a system error.
+  // The handlers of these signals are called on the host's thread, while the pipe exists. The
+  // number is 0 or a system error.
   Signal<BaseNamedPipe&, const uint32_t&>& ConnectedSignal() { return connected_; }
   Signal<BaseNamedPipe&, const uint32_t&>& BrokenSignal() { return broken_; }
   Signal<BaseNamedPipe&, const std::string&>& DataSignal() { return data_; }
@@ -65,7 +67,7 @@ class BaseNamedPipe : public std::enable_shared_from_this<BaseNamedPipe> {
   uint32_t ReadMessage(std::span<std::byte> buffer, size_t* size);
 
   void NotifyConnected(uint32_t result);
-  /// On the host's thread, while the pipe exists.
+  /// Gives a signal on the host's thread, if the pipe still exists by then.
   template <typename Value>
   bool Notify(Signal<BaseNamedPipe&, const Value&> BaseNamedPipe::*signal, Value value,
               size_t size = 0);
@@ -77,7 +79,7 @@ class BaseNamedPipe : public std::enable_shared_from_this<BaseNamedPipe> {
   std::chrono::milliseconds timeout_ = kForever;
 
   std::atomic<PipeState> state_ = kPipeIdle;
-  std::mutex mutex_;  // of changes to the state that somebody waits for
+  std::mutex mutex_;  // guards the state for which `Start` waits
   std::condition_variable_any changed_;
   std::stop_source stop_;
   std::unique_ptr<platform::MessagePipe> pipe_;

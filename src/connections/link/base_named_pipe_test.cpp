@@ -16,7 +16,7 @@ std::string Mirror(ByteView package, bool) {
   return {std::string_view(package.text()).rbegin(), std::string_view(package.text()).rend()};
 }
 
-/// An end of a pipe, and what its owner is told.
+/// An end of a pipe, and a record of the signals that it gave.
 struct End {
   End(bool is_server, bool length_prefixed, BaseNamedPipe::PackageTransform transform = nullptr)
       : pipe(BaseNamedPipe::Create("test", is_server, transform, length_prefixed)) {

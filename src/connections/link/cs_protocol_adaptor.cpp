@@ -53,7 +53,7 @@ class CsProtocolAdaptorGame : public IOrvaCsProtocolAdaptor {
     for (const Completion& completion : completions_.TakeAll()) completion(nullptr);
   }
 
-  void ForgetRequests(uint32_t) override {}  // nobody asks here
+  void ForgetRequests(uint32_t) override {}  // a game gets no requests
 
  private:
   static bool SendQueryTaskToPlatform(uint32_t tag, const std::string& method,
@@ -98,7 +98,7 @@ class CsProtocolAdaptorPlatform : public IOrvaCsProtocolAdaptor {
 
   void RemoveRequest(uint32_t tag) override { tasks_.Take(tag); }
 
-  void EndRequests() override {}  // the platform's own way does not end
+  void EndRequests() override {}  // the platform's process doesn't use a connection that could end
 
   void ForgetRequests(uint32_t pipe_id) override {
     tasks_.TakeIf([=](const QueryTaskInfo& task) { return task.pipe_id == pipe_id; });
@@ -133,7 +133,7 @@ class CsProtocolAdaptorPlatform : public IOrvaCsProtocolAdaptor {
 
  private:
   struct QueryTaskInfo {
-    Completion completion;  // of a request of this process
+    Completion completion;  // set for requests of this process itself
 
     uint32_t pipe_id = 0;  // of the game that sent the request
     OrvaGameID game_id = 0;
@@ -160,15 +160,16 @@ class CsProtocolAdaptorPlatform : public IOrvaCsProtocolAdaptor {
     return tag;
   }
 
-  /// Nobody removes what a game has asked and the client never answers.
+  /// Removes requests that the client has not answered within ten minutes.
   void ForgetOldTasks(uint64_t now) {
     constexpr uint64_t kLongest = 10 * 60 * 1000;
-    // Another thread may have filed a task that was made a moment later.
+    // A task that another thread has just added may be newer than `now`: so the limit is added, and
+    // `made` isn't subtracted.
     tasks_.TakeIf([=](const QueryTaskInfo& task) { return task.made + kLongest < now; });
   }
 
-  /// Over the pipe that the question came from: a game may have several processes, and each of them
-  /// has tags of its own.
+  /// Sends an answer over the pipe that the question came from: a game may have several processes,
+  /// and each of them has tags of its own.
   static void SendToGame(const QueryTaskInfo& task, const std::string& data, uint32_t result) {
     OrvaGameMessage package;
     package.set_cmd(ORVA_TG_CS_PROTOCOL_REPONSE);

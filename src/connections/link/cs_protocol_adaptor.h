@@ -16,16 +16,17 @@ namespace pelmo {
 
 class IOrvaCsProtocolAdaptor : public ICsProtocolMessage {
  public:
-  /// The answer to the request of that tag.
+  /// Takes the answer to the request with this tag.
   virtual void OnOrvaCsProtocolQueryTaskReponse(uint32_t tag, const std::string& data,
                                                 uint32_t result) = 0;
-  /// A request that a game sent here over that pipe. `user_data` goes back with the answer.
+  /// Takes a request that a game sent to this process. `user_data` is sent back with the answer.
   virtual void OnGameMessage(const std::string& method, const std::string& data,
                              const std::vector<std::string>& heads, OrvaGameID game_id,
                              const std::string& user_data, uint32_t pipe_id) = 0;
-  /// The way has ended: whoever waits for an answer hears that none comes.
+  /// Called when the connection has ended: all requests without an answer fail.
   virtual void EndRequests() = 0;
-  /// Whoever has asked over that pipe has gone. The next one there may use the same `user_data`.
+  /// Called when the process at the other end of a pipe has gone. Its requests are dropped, since
+  /// the next process there may use the same `user_data`.
   virtual void ForgetRequests(uint32_t pipe_id) = 0;
 };
 
@@ -33,12 +34,13 @@ class CsProtocolAdaptor {
  public:
   static CsProtocolAdaptor& Instance();
 
-  /// Once the side of this process is known: from then on calls can go this way.
+  /// Called once it is known whether this process is a game or the platform's own. From then on
+  /// calls can be relayed.
   void Initialize();
-  /// Until the next `Initialize` no call goes this way.
+  /// Ends the relaying of calls until the next `Initialize`.
   void Uninitialize();
 
-  // Nothing happens before `Initialize`.
+  // These do nothing before `Initialize`.
   void OnOrvaCsProtocolQueryTaskReponse(uint32_t tag, const std::string& data, uint32_t result);
   void OnPlatformReply(const GameMessage& package);
   void OnGameRequest(uint32_t pipe_id, const GameMessage& package);

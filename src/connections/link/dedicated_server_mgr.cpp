@@ -26,14 +26,14 @@ constexpr size_t kStartBlockSize = 4 + 2 * kPathUnits;
 constexpr size_t kLongestDataPath = 519;
 constexpr std::string_view kPlatformLibrary = "\\orva_sdk_hvb_platform.dll";
 
-/// The game's folder; its program's where nobody has named one.
+/// The game's folder as the client or the game has named it, else the folder of the game's program.
 std::string InstallPath() {
   std::string path = CommonInfo::Instance().GetWStringValue(FolderKey::kGameFolder);
   if (path.empty()) Common::GetProcessDirectory(&path);
   return path;
 }
 
-/// Null, and the last error, when there is none to be had.
+/// Makes the memory and writes the start block into it. Null (last error) when that fails.
 std::unique_ptr<platform::NamedMemory> CreateLaunchServerSharedMemory(OrvaGameID game_id) {
   const std::string folder = InstallPath();
   const std::u16string path = Utf8ToWide(folder).append(Utf8ToWide(kPlatformLibrary));
@@ -104,7 +104,7 @@ bool OrvaDedicatedServerMgr::Initialize() {
     }
   }
   NamedPipeMgr::Instance().AddListener(shared_from_this());
-  AtLibraryExit(ExitStep::kCloseServices, [this] {  // the start blocks go with the game
+  AtLibraryExit(ExitStep::kCloseServices, [this] {  // so that no start block outlives the game
     std::lock_guard lock(lock_);
     launch_games_.clear();
   });
@@ -153,7 +153,7 @@ bool OrvaDedicatedServerMgr::LaunchGameServer(uint32_t channel_id, OrvaGameID ga
     return ORVA_FAIL(false,
                      "[OrvaDedicatedServerMgr]LaunchDedicatedServer, create shared memory failed");
   }
-  std::lock_guard lock(lock_);  // its first message waits for the entry
+  std::lock_guard lock(lock_);  // a server that connects at once waits until its entry is complete
   if (!NamedPipeMgr::Instance().AddPipe(channel_id)) {
     return ORVA_FAIL(
         false, "[OrvaDedicatedServerMgr]CreateLaunchServerNamedPipe, add named pipe[{}] failed",
@@ -165,7 +165,7 @@ bool OrvaDedicatedServerMgr::LaunchGameServer(uint32_t channel_id, OrvaGameID ga
   return true;
 }
 
-/// Nothing is left of the server here.
+/// Removes the server's entry, its start block and its pipe.
 void OrvaDedicatedServerMgr::Forget(uint32_t channel_id) {
   {
     std::lock_guard lock(lock_);
@@ -193,12 +193,14 @@ void OrvaDedicatedServerMgr::OnPipeEnded(uint32_t pipe_id) {
     auto found = launch_games_.find(pipe_id);
     if (found == launch_games_.end()) return;
     found->second.info_sent = false;
-    if (!found->second.launched) return;  // somebody else has looked: the server may still come
+    // The program that has gone was not the server, which may still come.
+    if (!found->second.launched) return;
   }
   Forget(pipe_id);
 }
 
-/// The server has come to its pipe: it gets its first message, once.
+/// Called when a pipe has connected. A server that connects for the first time gets its first
+/// message.
 void OrvaDedicatedServerMgr::Update(uint32_t pipe_id) {
   OrvaGameID game_id;
   {
@@ -217,7 +219,7 @@ void OrvaDedicatedServerMgr::Update(uint32_t pipe_id) {
     return;
   }
   ORVA_LOG(kError, "[OrvaDedicatedServerMgr]Update, send game initialize info failed, pipe_id[{}]",
-           pipe_id);  // whoever came has gone already
+           pipe_id);  // the program that connected has gone already
 }
 
 bool OrvaDedicatedServerMgr::SendGameInitializeInfo(uint32_t channel_id, OrvaGameID game_id) {

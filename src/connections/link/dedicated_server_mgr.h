@@ -1,5 +1,5 @@
 // Prepares what a game's dedicated server needs before the game starts it: a block of memory that
-// tells it where the platform's library is, a pipe, and its first message there.
+// tells the server where the platform's library is, a pipe, and the first message on that pipe.
 #pragma once
 
 #include <cstdint>
@@ -27,8 +27,8 @@ class OrvaDedicatedServerMgr final : public INamedPipeListener,
   /// `parameters` receives the switches to start the server with, also when the rest fails.
   OrvaResult GetLaunchDedicatedServerParam(OrvaGameID game_id, OrvaBaseString* parameters);
 
-  /// Gives up servers that should have come by now, on the clock of `TickCount`. The library does
-  /// it every minute.
+  /// Gives up servers that should have connected by `now`, a time of `TickCount`. The library calls
+  /// this every minute.
   void ForgetLateServers(uint64_t now);
 
   void OnReceiveGamePackage(uint32_t pipe_id, const GameMessage& package) override;

@@ -16,12 +16,12 @@ using platform::PipeDirection;
 
 constexpr size_t kFrameHead = 8;  // the body's size, then a zero
 constexpr size_t kLargestFrame = kFrameHead + OrvaNamedPipe::kLargestPackage;
-constexpr size_t kPipeBuffer = 1'024'000;  // in the system's hands; the rest waits here
+constexpr size_t kPipeBuffer = 1'024'000;  // in the system; further packages wait here
 
 constexpr std::chrono::milliseconds kGuestMayTake{3000};  // between its two pipes
 constexpr std::chrono::milliseconds kBeforeNextTry{100};
 
-/// How an answer to a relayed call begins: with its command, 166, in the first field.
+/// The first bytes of an answer to a relayed call: its first field holds the command, 166.
 constexpr std::string_view kAnswerStart = "\x08\xA6\x01";
 
 bool Parse(ByteView body, GameMessage* package) {
@@ -66,7 +66,8 @@ bool OrvaNamedPipe::CreateAsHost() {
 }
 
 bool OrvaNamedPipe::WaitForGuest() {
-  // A guest that wants two pipes opens the host's first: by then the other one must be there.
+  // A guest that wants a pipe for each direction opens `from_host_` first and `from_guest_` right
+  // after it. So `from_guest_` stands before it here, and begins to listen earlier.
   MessagePipe* const offered[] = {sliced_.get(), duplex_.get(), from_guest_.get(),
                                   from_host_.get()};
   size_t taken = 0;
@@ -168,7 +169,7 @@ void OrvaNamedPipe::ReadMessages() {
   }
 }
 
-/// What cannot be read is dropped. False when the pipe is finalized.
+/// Handles a message. One that can't be read is dropped. False when the pipe has been finalized.
 bool OrvaNamedPipe::Receive(ByteView message) {
   if (!framed_) {
     ORVA_LOG(kTrace, "[OrvaNamedPipe]ThreadProcRead{{(pipe_id_) = {}}}{{(pkg_size) = {}}}",

@@ -27,16 +27,16 @@ using GameMessage = ::orva::orva_game_protocol::OrvaGameMessage;
 
 enum class PipeRole { kHost, kGuest };
 
-/// Follows a pipe.
+/// Is told what happens on a pipe.
 class IOrvaPipeListener {
  public:
-  // On the host's thread, in the order in which things happened.
+  // These are called on the host's thread, in the order in which things happened.
   virtual void OnPipeConnected(uint32_t pipe_id) = 0;
   virtual void OnPackage(uint32_t pipe_id, const GameMessage& package) = 0;
   virtual void OnPipeDisconnected(uint32_t pipe_id) = 0;
 
-  // At once, on the pipe's thread: a worker waits for the answer to a relayed call, and perhaps the
-  // host's thread for the worker.
+  // These are called at once, on the pipe's thread: a worker waits for the answer to a relayed
+  // call, and the host's thread may be waiting for that worker.
   virtual void OnAnswer(uint32_t pipe_id, const GameMessage& answer) = 0;
   virtual void OnNoMoreAnswers(uint32_t pipe_id) = 0;
 
@@ -44,7 +44,7 @@ class IOrvaPipeListener {
   ~IOrvaPipeListener() = default;
 };
 
-/// Has one partner after the other, until it is finalized.
+/// The pipe serves one partner after the other, until it is finalized.
 class OrvaNamedPipe {
  public:
   static constexpr size_t kLargestPackage = 102'392;
@@ -54,7 +54,8 @@ class OrvaNamedPipe {
   OrvaNamedPipe(const OrvaNamedPipe&) = delete;
   OrvaNamedPipe& operator=(const OrvaNamedPipe&) = delete;
 
-  /// Once. A host then waits for its guest, and a guest for a host that waits.
+  /// Can be called once. A host then waits for its guest, and a guest tries until a host waits for
+  /// it.
   bool Initialize();
   /// From then on the listener is not called. Not to be called on the pipe's thread.
   void Finalize();
@@ -88,7 +89,7 @@ class OrvaNamedPipe {
   bool framed_ = true;
   uint64_t frames_read_ = 0;
 
-  std::mutex send_lock_;  // of what follows, and of the end of a connection
+  std::mutex send_lock_;  // guards the members below, and is held while a connection is ended
   std::string frame_;
   uint64_t frames_sent_ = 0;
   PipeWriter writer_{"[OrvaNamedPipe]ThreadProcWrite, "};

@@ -15,14 +15,14 @@ constexpr size_t kEventBytes = 256;  // what an event takes beside its data
 /// The queues that hold something, in the order of their turns.
 class Turns {
  public:
-  /// True when no pass was due: then one must be posted.
+  /// True when no call of `RunSome` was posted yet: then the caller must post one.
   bool Add(std::shared_ptr<HostQueue> queue) {
     std::lock_guard lock(mutex_);
     queues_.push_back(std::move(queue));
     return !std::exchange(pass_is_due_, true);
   }
 
-  /// Null when there is none.
+  /// The next queue in turn; null when none holds anything.
   std::shared_ptr<HostQueue> Take() {
     std::lock_guard lock(mutex_);
     if (queues_.empty()) return nullptr;
@@ -78,7 +78,8 @@ void HostQueue::TakePlace() {
 
 void HostQueue::RunSome() {
   if (!AllTurns().NeedsNextPass()) return;
-  // Before anybody is called: he may pump himself, and wait for what comes next.
+  // The next pass is posted before any event is called: its handler may pump events itself, and
+  // wait for one that comes only with that pass.
   Async_task_mgr::Instance().PostMainThreadTask(&RunSome);
   const auto end = Clock::now() + kShareOfFrame;
   while (auto queue = AllTurns().Take()) {

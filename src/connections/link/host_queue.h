@@ -1,5 +1,6 @@
-// Brings what happens on a pipe to the host's thread, in the order in which it happened. No frame
-// gets long: all pipes share a few milliseconds of each, in turns, and the rest waits for the next.
+// Brings the events of a pipe to the host's thread, in their order. All pipes together get a few
+// milliseconds of each frame, in turns, so that no frame gets long; further events wait for the
+// next.
 #pragma once
 
 #include <atomic>
@@ -19,12 +20,12 @@ class HostQueue : public std::enable_shared_from_this<HostQueue> {
  public:
   using Clock = std::chrono::steady_clock;
 
-  /// Calls `event` on the host's thread. One that holds data, of `size` bytes, waits here for room
-  /// while the host does not keep up: so its sender is held back, and does not fill our memory.
-  /// False when `stop` came first.
+  /// Calls `event` on the host's thread. For an event that holds `size` bytes of data, this waits
+  /// until the queue has room: so a sender that is faster than the host is held back, and can't
+  /// fill the memory. False when `stop` came first.
   bool Add(Task event, size_t size = 0, std::stop_token stop = {});
 
-  /// From now on nothing is called.
+  /// From now on no event is called.
   void Close();
 
  private:
@@ -35,11 +36,11 @@ class HostQueue : public std::enable_shared_from_this<HostQueue> {
   std::mutex mutex_;
   std::condition_variable_any room_;
   std::deque<Task> added_;
-  size_t bytes_ = 0;  // of those
+  size_t bytes_ = 0;  // size of the waiting events
   bool has_place_ = false;
   std::atomic<bool> closed_ = false;
 
-  std::deque<Task> taken_;  // of the host's thread
+  std::deque<Task> taken_;  // events that the host's thread has taken over and not called yet
 };
 
 }  // namespace pelmo

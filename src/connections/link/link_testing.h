@@ -1,5 +1,5 @@
-// Other programs for tests of the link. Run these tests with ctest, which gives each of them its
-// own process: the link has one life in it.
+// Other programs for tests of the link. Run these tests with ctest, which starts a process for
+// each: the link can be used only once in a process.
 #pragma once
 
 #include <cstdio>
@@ -13,18 +13,19 @@
 
 namespace pelmo {
 
-/// Names that other processes see are this test's own.
+/// Gives the test a scope of its own, so that tests that run at the same time don't find each
+/// other's pipes and windows.
 inline const int own_scope =
     setenv("ORVA_SCOPE", ("orva-test-" + std::to_string(platform::CurrentProcessId())).c_str(), 1);
 
-/// Another process: a Python program of the sandbox, or a short one given as text. It takes lines,
-/// and what it says can be waited for. It ends with its input.
+/// Another process: a Python program of the sandbox, or a short one given as text. The test can
+/// send it lines, and wait for its output. It ends when its input is closed.
 class Program {
  public:
   explicit Program(const std::string& arguments, const std::string& program = "/usr/bin/python3")
       : output_("/tmp/orva_program_" + std::to_string(platform::CurrentProcessId()) + "_" +
                 std::to_string(++count_)) {
-    platform::DeleteFile(output_);  // of a process that had this number and was killed
+    platform::DeleteFile(output_);  // an earlier process of the same number may have left it
     input_ = popen(("exec " + program + " " + arguments + " > " + output_).c_str(), "w");
   }
   ~Program() {

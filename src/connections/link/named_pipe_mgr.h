@@ -26,7 +26,8 @@ inline constexpr uint32_t kLastGamePipe = 1'600'000'000;
 /// started.
 bool IsOwnGamePipe(uint32_t pipe_id);
 
-/// All are called on the host's thread, in the order in which things happened, with no lock held.
+/// The operations are called on the host's thread, in the order in which things happened, with no
+/// lock held.
 class INamedPipeListener {
  public:
   virtual ~INamedPipeListener() = default;
@@ -34,7 +35,7 @@ class INamedPipeListener {
   virtual void OnReceiveGamePackage(uint32_t /*pipe_id*/, const GameMessage& /*package*/) {}
   /// The pipe has just connected.
   virtual void Update(uint32_t /*pipe_id*/) {}
-  /// Its partner has gone. The pipe takes the next one.
+  /// The pipe's partner has gone. The pipe waits for the next one.
   virtual void OnPipeEnded(uint32_t /*pipe_id*/) {}
 };
 
@@ -42,22 +43,22 @@ class NamedPipeMgr final : public IOrvaPipeListener {
  public:
   static NamedPipeMgr& Instance();
 
-  /// From now on there is such a pipe: whenever it has no partner it waits for one. True also for a
-  /// pipe that is there already.
+  /// Makes a pipe, which waits for a partner whenever it has none. True also when the pipe exists
+  /// already.
   bool AddPipe(uint32_t pipe_id, PipeRole role = PipeRole::kHost);
-  /// Nobody hears of the pipe any more.
+  /// Closes the pipe. Listeners hear nothing more of it.
   void RemovePipe(uint32_t pipe_id);
   bool IsPipeAvailable(uint32_t pipe_id) const;
   /// True when a pipe has queued the package.
   bool SendPackage(uint32_t pipe_id, const GameMessage& package) const;
 
-  /// This one pipe, whatever else its identifier stands for: so an answer goes where the question
-  /// came from.
+  /// These mean this one pipe, even when its identifier also stands for a game with several
+  /// processes: so an answer goes to the process that has asked.
   bool IsOneAvailable(uint32_t pipe_id) const;
   bool SendToOne(uint32_t pipe_id, const GameMessage& package) const;
 
-  /// What means a game, and not one pipe, goes this way: in a game to its own pipe to the platform,
-  /// on the platform's side to all processes of the game.
+  /// These mean a game and not a certain pipe: in a game, its own pipe to the platform; in the
+  /// platform's process, all processes of the game.
   bool IsGameReachable(OrvaGameID game_id) const;
   bool SendToGame(OrvaGameID game_id, const GameMessage& package) const;
   /// Appends the processes of a game, as far as this process knows them.
@@ -77,7 +78,7 @@ class NamedPipeMgr final : public IOrvaPipeListener {
   void SetOwnPipeId(uint32_t pipe_id) { own_pipe_id_ = pipe_id; }
   uint32_t GetOwnPipeId() const { return own_pipe_id_; }
 
-  /// Closes all pipes for good. Nobody is called any more.
+  /// Closes all pipes for good. No listener is called any more.
   void Stop();
 
  private:

@@ -16,8 +16,8 @@ namespace {
 
 using namespace ::orva::orva_game_protocol;
 
-/// The other end of a game pipe, in Python: echoes packages until it hears "stop". The ways to
-/// connect are those of the host: sliced, duplex or split.
+/// The other end of a game pipe, in Python: sends packages back until it gets "stop". It connects
+/// in one of the host's three ways: sliced, duplex or split.
 const std::string kGuest = R"EOF(-c '
 import os, sys, threading
 sys.path.insert(0, ")EOF" ORVA_SANDBOX R"EOF(")

@@ -7,7 +7,7 @@
 
 namespace pelmo {
 
-/// False, at once, when `stop` comes first.
+/// Waits for `time`. Returns false at once when `stop` comes first.
 inline bool Pause(std::chrono::milliseconds time, std::stop_token stop) {
   std::mutex mutex;
   std::condition_variable_any never;

@@ -15,7 +15,7 @@ namespace pelmo {
 namespace {
 
 constexpr std::chrono::milliseconds kClientMayTake{3000};  // to connect
-// A client that hangs still hears later what it was told.
+// A client that hangs reads the announcement later, so giving up the wait loses nothing.
 constexpr std::chrono::milliseconds kAnnouncementMayTake{500};
 constexpr uint32_t kClientStartedMessage = 0x401;
 constexpr const char* kWindowClass = "static";
@@ -61,12 +61,14 @@ bool PelmoConnector::ConnectToPelmo() {
     std::lock_guard lock(lock_);
     if (is_up_) ended = pipe_;
   }
-  // Now: whoever waits for the new link would take a later notice for its end.
+  // Receivers are told at once that the old link has ended. Told later, they would take it for the
+  // end of the new one.
   if (ended) FailPendingRequests(*ended);
   return BeginLink(true);
 }
 
-/// Without `anew`, a link that somebody else has begun meanwhile will do.
+/// With `anew` a new link is begun in any case; else a link that another thread has begun meanwhile
+/// is kept.
 bool PelmoConnector::BeginLink(bool anew) {
   uint64_t game_id;
   bool dev_mode;
@@ -87,7 +89,7 @@ bool PelmoConnector::BeginLink(bool anew) {
     // The pipe waits for its client before the client hears of it.
     if (!StartPipe()) return false;
   }
-  // The client answers when it has time.
+  // The announcement is sent on a worker, since the client may take its time to answer.
   PostAsyncTask([client = std::move(*client), text = std::move(*announcement)]() mutable {
     const WaitsForOthers mark;
     client.Send({.number = platform::kCopyDataMessage, .data = ByteView(text)},
@@ -97,7 +99,7 @@ bool PelmoConnector::BeginLink(bool anew) {
   return true;
 }
 
-/// Takes the place of an older pipe, which has the same name.
+/// Starts a new pipe in place of an older one, which must be closed first: both have the same name.
 bool PelmoConnector::StartPipe() {
   std::shared_ptr<BaseNamedPipe> old;
   std::vector<ReplyCallback> lost;
@@ -119,7 +121,7 @@ bool PelmoConnector::StartPipe() {
   pipe->DataSignal().Connect([this](auto& on, const auto& package) { OnReceived(on, package); });
   {
     std::lock_guard lock(lock_);
-    pipe_ = pipe;  // before it starts: what it tells from then on counts
+    pipe_ = pipe;  // set before the pipe starts, since signals of any other pipe are ignored
   }
   if (pipe->Start(kClientMayTake)) return true;
   {
@@ -127,7 +129,7 @@ bool PelmoConnector::StartPipe() {
     pipe_ = nullptr;
     lost = TakeAllCallbacks();
   }
-  // Somebody may have waited for the older attempt.
+  // Requests may have waited for the older attempt: they fail now.
   LoseLinkLater(old && !was_up, std::move(lost));
   return false;
 }
@@ -149,7 +151,7 @@ void PelmoConnector::OnConnected(BaseNamedPipe& pipe, uint32_t result) {
     std::lock_guard lock(lock_);
     is_up_ = true;
   }
-  // What receivers send now goes out before what has been waiting.
+  // Receivers come first, so that what they send now goes out before the messages that have waited.
   receivers_.Tell([](PelmoReceiver& receiver) { receiver.OnConnected(); });
   SendWaiting(pipe);
 }
@@ -158,7 +160,7 @@ void PelmoConnector::SendWaiting(BaseNamedPipe& pipe) {
   std::vector<Request> refused;
   {
     std::lock_guard lock(lock_);
-    if (&pipe != pipe_.get()) return;  // they wait for the next one
+    if (&pipe != pipe_.get()) return;  // the messages wait for the newer pipe
     for (Request& request : std::exchange(waiting_, {})) {
       if (!SendOver(pipe, request)) refused.push_back(std::move(request));
     }
@@ -177,12 +179,12 @@ void PelmoConnector::OnBroken(BaseNamedPipe& pipe, uint32_t error) {
     std::lock_guard lock(lock_);
     client_started = client_started_;
   }
-  // The next client may have called before the end of the last one was seen.
+  // A restarted client may have said that it runs before the end of the earlier one was noticed.
   if (FailPendingRequests(pipe) && client_started) BeginLink(false);
 }
 
-/// From here on there is no pipe: the next message begins a new link, also one that is sent from
-/// one of the calls below.
+/// Gives up the pipe and fails its requests. The pipe is removed first, so that a message which a
+/// callback sends begins a new link.
 bool PelmoConnector::FailPendingRequests(const BaseNamedPipe& pipe) {
   std::shared_ptr<BaseNamedPipe> broken;
   std::vector<ReplyCallback> lost;
@@ -198,7 +200,8 @@ bool PelmoConnector::FailPendingRequests(const BaseNamedPipe& pipe) {
   return true;
 }
 
-/// Of those who wait for the link, and for answers. Under the lock.
+/// Takes the callbacks of all messages that wait for the link or for their answer. Called under the
+/// lock.
 std::vector<PelmoConnector::ReplyCallback> PelmoConnector::TakeAllCallbacks() {
   std::vector<ReplyCallback> callbacks;
   for (Request& request : std::exchange(waiting_, {})) {
@@ -215,7 +218,7 @@ void PelmoConnector::LoseLink(bool tell_receivers, const std::vector<ReplyCallba
   for (const ReplyCallback& callback : callbacks) callback(kConnectorLinkLost, nullptr);
 }
 
-/// On the host's thread.
+/// Tells receivers and callbacks on the host's thread that there is no link.
 void PelmoConnector::LoseLinkLater(bool tell_receivers, std::vector<ReplyCallback> callbacks) {
   if (!tell_receivers && callbacks.empty()) return;
   Async_task_mgr::Instance().PostMainThreadTask(
@@ -239,7 +242,7 @@ void PelmoConnector::Stop() {
   {
     std::scoped_lock lock(start_lock_, lock_);
     stopped_ = true;
-    pipe.swap(pipe_);  // what it still tells counts no more
+    pipe.swap(pipe_);  // from here on the pipe's signals are ignored
   }
   if (pipe) pipe->Stop();
   Destroy();
@@ -265,7 +268,8 @@ PelmoConnectorResult PelmoConnector::Send(PlatformSDKProtocol& message, ReplyCal
   }
   message.seq_id = next_seq_id_++;
   Request request{message.cmd, message.seq_id, message.ToText(), std::move(callback)};
-  // Who waits for the link goes first. On the host's thread, that link is just being announced.
+  // Messages that have waited for the link go out first. But on the host's thread a receiver may
+  // just be hearing that the link is up, and its messages go out before them.
   const bool others_wait = !waiting_.empty() && platform::CurrentThreadId() != host_thread_;
   if (!is_up_ || others_wait) {
     waiting_.push_back(std::move(request));
@@ -295,7 +299,8 @@ void PelmoConnector::OnReceived(BaseNamedPipe& pipe, const std::string& package)
   if (!message->FromJson(json)) {
     ORVA_LOG(kError, "[PelmoConnector][OnReceived]pipe {} received invalid protocol {}",
              pipe.GetName(), Redact(package));
-    // Whoever waits for it gets no other answer.
+    // No other answer will come for this request: so its callback hears that this one can't be
+    // read.
     uint64_t request = 0;
     if (!GetJsonUInt64(json, "seq_id", false, &request)) return;
     if (const auto callback = awaiting_.Take(static_cast<uint32_t>(request))) {

@@ -1,8 +1,8 @@
 // The one link to the running platform client.
 //
 // The connector finds the client's window, announces the game there, and serves the pipe to which
-// the client then connects. The link comes up by itself when somebody sends, and when the client
-// starts. Everything that it tells arrives on the host's thread, with no lock held.
+// the client then connects. The link is made when the first message is sent, and when the client
+// starts. Receivers and callbacks are called on the host's thread, with no lock held.
 #pragma once
 
 #include <cstdint>
@@ -30,7 +30,7 @@ enum PelmoConnectorResult {
 
 using PelmoMessage = std::shared_ptr<PlatformSDKProtocol>;
 
-/// Listens to the link.
+/// Is told when the link comes up or ends, and gets what the client sends on its own.
 class PelmoReceiver {
  public:
   virtual void OnConnected() = 0;
@@ -53,21 +53,22 @@ class PelmoConnector final : public WndMsgReceiver {
 
   /// Only the first game counts.
   void SetGame(uint64_t game_id, bool dev_mode);
-  /// Receivers are told in the order in which they were added, while they exist.
+  /// Receivers are called in the order in which they were added, as long as they exist.
   void AddReceiver(const std::shared_ptr<PelmoReceiver>& receiver) { receivers_.Add(receiver); }
 
-  /// Begins a link, also in place of one that is still coming up. True when there is one, or when
-  /// the client has been told: then receivers will hear how it went. On the host's thread they
-  /// first hear of the end of an earlier link, if they have not yet.
+  /// Begins a link, also in place of one that is still coming up. True when there is a link
+  /// already, or when the client has been told of the game: receivers then hear whether the link
+  /// came up. Called on the host's thread, this first tells them of the end of an earlier link, if
+  /// they don't know yet.
   bool ConnectToPelmo();
   bool IsConnected() const;
 
-  /// Gives the message its `seq_id`. Without a link the message waits for it; when none can be had
-  /// the callback is called before this returns.
+  /// Sends a message, and gives it its `seq_id`. Without a link, the message waits until there is
+  /// one. When no link can be made, the callback is called before this returns.
   void SendData(PlatformSDKProtocol& message, ReplyCallback callback);
   PelmoConnectorResult SendDataNoReply(PlatformSDKProtocol& message);
 
-  /// Ends the link for good. Nobody is called any more.
+  /// Ends the link for good. No receiver and no callback is called any more.
   void Stop();
 
  private:
@@ -99,15 +100,15 @@ class PelmoConnector final : public WndMsgReceiver {
   void LoseLinkLater(bool tell_receivers, std::vector<ReplyCallback> callbacks);
 
   const uint32_t host_thread_ = platform::CurrentThreadId();
-  std::mutex start_lock_;    // one link is begun at a time; taken before the next
-  mutable std::mutex lock_;  // never held over a call to somebody else
+  std::mutex start_lock_;    // lets one thread at a time begin a link; taken before `lock_`
+  mutable std::mutex lock_;  // never held while a receiver or a callback is called
   uint64_t game_id_ = 0;
   bool dev_mode_ = false;
   bool stopped_ = false;
   std::shared_ptr<BaseNamedPipe> pipe_;
-  bool is_up_ = false;            // as receivers know it
-  bool client_started_ = false;   // since the pipe was begun
-  std::vector<Request> waiting_;  // for the link
+  bool is_up_ = false;            // what receivers have been told last
+  bool client_started_ = false;   // the client has said so since this pipe was made
+  std::vector<Request> waiting_;  // to be sent when the link is up
   uint64_t next_seq_id_ = 1;
 
   PendingCalls<ReplyCallback> awaiting_;  // answers

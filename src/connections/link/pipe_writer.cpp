@@ -24,7 +24,8 @@ void PipeWriter::Close() {
     std::swap(thread, thread_);
   }
   thread.Join();
-  // What belongs to a message that the partner has is of no use to the next one.
+  // When the first part of a package has been written to the old partner, the next one can't use
+  // the rest.
   std::lock_guard lock(mutex_);
   waiting_.erase(waiting_.begin(), FirstOfPackage());
 }
@@ -52,7 +53,8 @@ uint32_t PipeWriter::Write(std::span<std::string> messages, bool to_front) {
   return 0;
 }
 
-/// Before it stands the rest of what has begun to go out.
+/// The first message of a package of which nothing has been written yet. Before it there may be the
+/// rest of a package that was begun.
 std::deque<PipeWriter::Message>::iterator PipeWriter::FirstOfPackage() {
   return std::ranges::find(waiting_, true, &Message::is_first);
 }

@@ -1,5 +1,5 @@
-// What goes out over a pipe, in order. While the partner keeps up it is written at once; what he is
-// too slow for waits here, and a thread writes it.
+// Writes messages to a pipe in their order. As long as the partner keeps up, they are written at
+// once; otherwise they wait here, and a thread writes them.
 #pragma once
 
 #include <condition_variable>
@@ -18,24 +18,25 @@ namespace pelmo {
 
 class PipeWriter {
  public:
-  /// `place` begins its log lines.
+  /// The writer's log lines begin with `place`.
   explicit PipeWriter(std::string place = {}) : place_(std::move(place)) {}
   ~PipeWriter() { Close(); }
 
-  /// Writes to `pipe` from now on, first what waits already.
+  /// Writes to `pipe` from now on, first the messages that wait already.
   void Open(platform::MessagePipe& pipe);
-  /// Nothing is written any more. What waits is kept for the next pipe.
+  /// Stops writing. Messages that wait are kept for the next pipe.
   void Close();
-  /// Drops what waits.
+  /// Drops the messages that wait.
   void Clear();
 
-  /// Sends messages that stay together. 0 also when they still wait; their texts are gone then.
+  /// Sends messages that belong together, with no others between them. 0 when they were written or
+  /// are waiting; the texts are moved from then.
   uint32_t Write(std::span<std::string> messages, bool to_front = false);
 
  private:
   struct Message {
     std::string text;
-    bool is_first = true;  // of those that stay together
+    bool is_first = true;  // the first of the messages that belong together
   };
 
   std::deque<Message>::iterator FirstOfPackage();

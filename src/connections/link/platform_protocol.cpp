@@ -35,7 +35,7 @@ bool ReadPush(const Json::Value& json, std::shared_ptr<PlatformSDKProtocolServer
   return true;
 }
 
-/// Who signed the game's program, in the form that the client compares.
+/// The name of the program's signer, in the form that the client compares.
 std::string SignOf(std::string_view signer) { return BytesToHexString(Md5Digest(signer)); }
 
 }  // namespace

@@ -1,5 +1,5 @@
-// What the library and the platform client say to each other: JSON messages over their pipe, and
-// the announcement with which a game makes itself known.
+// The messages between the library and the platform's client: JSON over their pipe, and the
+// announcement by which the client learns of a game.
 #pragma once
 
 #include <json/value.h>
@@ -58,15 +58,15 @@ struct PlatformSDKProtocol {
   bool is_pending_launch_game = false;
 
   Json::Value ToJson() const;
-  /// False for what is no message; the fields are then partly filled.
+  /// False when the JSON is no message; the fields are then partly filled.
   bool FromJson(const Json::Value& json);
 
   /// The text that goes over the pipe.
   std::string ToText() const;
 };
 
-/// Enciphered, as the client takes it. Nothing when the game's program is not signed, which only
-/// developers may do.
+/// The enciphered announcement of a game. Nothing when the game's program isn't signed: only games
+/// in development may run like that.
 std::optional<std::string> MakeAnnouncement(uint64_t game_id, bool dev_mode);
 
 }  // namespace pelmo

@@ -117,7 +117,8 @@ void ServerDownloads::OnPlatformGone() {
   }
 }
 
-/// Its downloads end as well: the next server may want the same files.
+/// Called when a server has gone. Its downloads are cancelled, so that the next server can ask for
+/// the same files.
 void ServerDownloads::OnServerGone(uint32_t channel_id) {
   for (auto& [key, request] : requests_) {
     if (request.channel_id == channel_id) request.channel_id = kNobody;  // until the task is known

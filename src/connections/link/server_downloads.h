@@ -1,5 +1,5 @@
-// Downloads of dedicated servers. A server asks its game, the game asks the platform; from here all
-// answers find their way back.
+// Downloads of dedicated servers. A server asks its game, and the game asks the platform. This
+// class remembers which server has asked, and sends the platform's answers there.
 #pragma once
 
 #include <cstdint>
@@ -12,19 +12,20 @@
 
 namespace pelmo {
 
-/// On the host's thread.
+/// All operations are called on the host's thread.
 class ServerDownloads {
  public:
-  /// Nobody may end another server's download. For the platform they are all this game's.
+  /// Whether the request is permitted: a server must not end the download of another one. The
+  /// platform can't check that, since it sees all of them as downloads of the game.
   bool MayAsk(uint32_t channel_id, const GameMessage& request) const;
-  /// A server's request is on its way to the platform.
+  /// Remembers a server's request that has been sent to the platform.
   void Remember(uint32_t channel_id, const GameMessage& request);
-  /// It could not go there.
+  /// Tells the server that its request could not be sent to the platform.
   static void Refuse(uint32_t channel_id, const GameMessage& request);
 
-  /// What the platform says to others is passed over.
+  /// Hands an answer on to its server. Packages that are not for servers are ignored.
   void OnPlatformPackage(const GameMessage& package);
-  /// The platform has gone, and nothing will come of all this any more.
+  /// Called when the platform has gone: all downloads of servers fail.
   void OnPlatformGone();
   void OnServerGone(uint32_t channel_id);
 
@@ -38,13 +39,14 @@ class ServerDownloads {
     ::orva::orva_game_protocol::OrvaDownloadStartResponse start;
   };
 
-  /// The request's command and `uuid`. Servers may choose the same; answers keep the order.
+  /// The request's command and `uuid`. Two servers may choose the same `uuid`; the platform then
+  /// answers them in the order of their requests.
   using RequestKey = std::pair<int, std::string>;
 
   void OnAnswer(const RequestKey& key, const GameMessage& answer);
   void OnNotice(uint32_t task_id, const GameMessage& notice) const;
 
-  std::multimap<RequestKey, Request> requests_;  // without an answer yet
+  std::multimap<RequestKey, Request> requests_;  // those that have no answer yet
   std::map<uint32_t, Task> tasks_;
 };
 

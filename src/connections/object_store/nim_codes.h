@@ -1,5 +1,5 @@
-// What becomes of an operation on the object store. These numbers stand in the log and in quality
-// reports. There may be others: those of a call to the platform's servers that has failed.
+// Results of operations on the object store. These numbers stand in the log and in quality reports.
+// An operation may also answer the error number of a failed call to the platform's servers.
 #pragma once
 
 namespace pelmo {
@@ -15,7 +15,7 @@ enum NimObjectCode {
   kObjectTicketUnknown = 8,
   kObjectNoTicket = 9,
 
-  kObjectWrongPosition = 10,  // the object has another end than expected
+  kObjectWrongPosition = 10,  // the object's size is not the expected one
   kObjectSizeFailed = 11,
   kObjectReadFailed = 12,
   kObjectNothingToRead = 13,

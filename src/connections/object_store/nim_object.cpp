@@ -28,7 +28,7 @@ std::string PathOf(const std::string& normal_name) { return "/StreamFile" + norm
 
 size_t HashOf(std::string_view bytes) { return std::hash<std::string_view>()(bytes); }
 
-/// Where a ticket for listings leads.
+/// The address of a ticket for listings with the folder's path added.
 std::string JoinUrl(std::string url, const std::string& path) {
   const size_t scheme = url.find("://");
   url += path;
@@ -36,7 +36,8 @@ std::string JoinUrl(std::string url, const std::string& path) {
   return url;
 }
 
-/// Whether a name in a list is that of an entry, and not of the folder itself or one above.
+/// Whether a name in a list is that of an entry. Lists also name the folder itself and the one
+/// above.
 bool IsEntry(std::string_view name) {
   while (name.ends_with('/')) name.remove_suffix(1);
   return !name.empty() && name != "." && name != "..";
@@ -115,7 +116,7 @@ int OrvaNimObject::ReadObjectRange(uint64_t offset, uint64_t size, std::string* 
   const Running running(&reads_);
   if (size == 0) return kObjectNothingToRead;
 
-  // Only what may lie behind the end is worth a question first.
+  // The store is asked for the size first only when the range may reach beyond the object's end.
   uint64_t object_size = known_size_;
   const bool is_inside = size <= object_size && offset <= object_size - size;
   if (!is_inside) {
@@ -133,7 +134,7 @@ int OrvaNimObject::ReadObjectRange(uint64_t offset, uint64_t size, std::string* 
   NimObjReply reply;
   const int code = RequestWithTicket(path_, NimTicketKind::kGet, std::move(request), &reply);
   if (code != kObjectOk) return code;
-  if (reply.failed && is_inside) {  // it may be another object by now
+  if (reply.failed && is_inside) {  // the object may have been replaced by a shorter one
     known_size_ = 0;
     return ReadObjectRange(offset, size, bytes);
   }
@@ -145,8 +146,9 @@ int OrvaNimObject::ReadObjectRange(uint64_t offset, uint64_t size, std::string* 
 
 // ---- Changes -----------------------------------------------------------------------------------
 
-/// An append whose reply was lost is refused when it comes again, be it from us or from the caller.
-/// Then the object ends where it should.
+/// Whether a refused append has been stored already. When the reply to an append was lost and the
+/// same bytes are sent again, by a repeated request or by the caller, the store refuses them; the
+/// object then ends where it should.
 bool OrvaNimObject::HasArrived(std::string_view bytes, const NimObjReply& reply) const {
   uint64_t size = 0;
   return (reply.was_repeated || unanswered_append_ == HashOf(bytes)) &&
@@ -228,7 +230,7 @@ int OrvaNimObject::ListObjects(std::vector<std::unique_ptr<OrvaNimObject>>* obje
     if (const int error = ReadList(reply.json, &context, &is_last, objects); error != kObjectOk) {
       return error;
     }
-    if (!is_last && context == last_context) return kObjectBadList;  // it would go on for ever
+    if (!is_last && context == last_context) return kObjectBadList;  // never ends
   }
   return kObjectOk;
 }

@@ -1,11 +1,11 @@
-// One object of the store that outlives this machine: a file of a player's that is written at its
-// end and read anywhere.
+// One object of the store in the cloud: a player's file, to which bytes are appended and from which
+// any part can be read.
 //
 //   OrvaNimObject object(NimOwner::Now(storage_id), "big.bin");
 //   if (object.AppendObject(bytes) != kObjectOk) ...
 //
 // All operations wait for the store, so they belong on workers, and answer a `NimObjectCode`.
-// Several may run at a time, but for appends, which come one after the other.
+// Several may run at a time, but only one append.
 #pragma once
 
 #include <atomic>
@@ -24,30 +24,31 @@ namespace pelmo {
 
 class OrvaNimObject {
  public:
-  /// The name stands in addresses as it is. An empty one is the folder of all objects.
+  /// `name` is used in addresses as it is. An empty one stands for the folder of all objects.
   OrvaNimObject(NimOwner owner, std::string_view name, bool is_folder = false);
 
-  /// `kObjectMissing` when there is none. The next append then begins at that end: not while one
-  /// is under way.
+  /// `kObjectMissing` when there is no such object. The next append begins at the size that this
+  /// has found, so it must not be called while an append is under way.
   int GetObjectSize(uint64_t* size);
   /// Replaces `bytes` with at most `size` bytes from `offset` on.
   int ReadObjectRange(uint64_t offset, uint64_t size, std::string* bytes);
   int AppendObject(std::string_view bytes);
-  /// Gives it another name, which must be free.
+  /// Copies the object to another name, which must be free.
   int CopyObject(std::string_view new_name);
   int DeleteObject();
-  /// Adds what lies in this folder, also what was found before a failure.
+  /// Adds the objects in this folder to `objects`. After a failure those are there that were listed
+  /// before it.
   int ListObjects(std::vector<std::unique_ptr<OrvaNimObject>>* objects);
 
-  /// What is under way. Changes go before reads.
+  /// Whether operations are under way; `kChanging` also when there are reads beside the change.
   enum class Busy { kNo, kChanging, kReading };
-  /// Lets no further request begin, for good.
+  /// From now on no request begins, and the object can't be used again. Answers what is under way.
   Busy Cancel();
   bool is_canceled() const { return is_canceled_; }
 
   const std::string& GetObjectPath() const { return name_; }  // begins with "/"
   bool IsFolder() const { return is_folder_; }
-  uint64_t known_size() const { return known_size_; }  // 0 while nobody has asked
+  uint64_t known_size() const { return known_size_; }  // 0 until the store has told it
 
  private:
   class Running;
@@ -67,7 +68,7 @@ class OrvaNimObject {
   std::atomic<int> changes_ = 0, reads_ = 0;  // under way
   std::atomic<uint64_t> known_size_ = 0;
   std::optional<uint64_t> next_append_position_;
-  std::optional<size_t> unanswered_append_;  // a hash of its bytes
+  std::optional<size_t> unanswered_append_;  // a hash of the bytes whose append got no answer
 };
 
 }  // namespace pelmo

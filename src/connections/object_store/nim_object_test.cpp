@@ -37,7 +37,7 @@ class NimObjectTest : public testing::Test {
   }
   auto Stored() const { return StoredObjects(host_, storage_id_); }
 
-  /// What has been asked of the store and of the ticket servers since the last call.
+  /// The requests that the store and the ticket servers have got since the last call.
   std::vector<std::string> Requests() {
     std::vector<std::string> names;
     const Json::Value requests = host_.AskJson("/sandbox/requests");

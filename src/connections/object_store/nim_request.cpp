@@ -53,7 +53,7 @@ std::string ChildText(const rapidxml::xml_node<>& node, const char* name) {
   return child != nullptr ? std::string(child->value(), child->value_size()) : std::string();
 }
 
-/// False when the store reports an error, or when that is not to be told.
+/// Reads an XML body. False when it reports an error of the store, or when the XML is broken.
 bool ReadXml(std::string text, NimObjReply* reply) {
   constexpr size_t kLongestError = 8192;  // the parser goes as deep as the text does
   if (text.size() > kLongestError) return true;
@@ -71,7 +71,7 @@ bool ReadXml(std::string text, NimObjReply* reply) {
   }
 }
 
-/// The same for JSON.
+/// The same for a JSON body.
 bool ReadJson(const std::string& text, NimObjReply* reply) {
   if (!ParseJsonString(text, &reply->json)) return true;
   const bool has_code = FindJsonMember(reply->json, "code") != nullptr;

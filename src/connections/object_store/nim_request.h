@@ -1,4 +1,4 @@
-// One request to the object store, and what the store says to it.
+// One request to the object store, and the store's reply.
 #pragma once
 
 #include <json/value.h>
@@ -17,14 +17,14 @@ struct NimObjRequestContext {
   std::map<std::string, std::string> query = {};  // an empty value: the name alone
   std::map<std::string, std::string> headers = {};
   std::string_view body = {};
-  /// The reply's body is that of an object, so the store can say nothing there.
+  /// The reply's body is the content of an object, and so isn't searched for an error of the store.
   bool wants_content = false;
   uint64_t largest_reply = 16 << 20;
 };
 
 struct NimObjReply {
   bool HasTicketExpired() const;
-  /// A header's decimal number.
+  /// The decimal number in a header of the reply.
   std::optional<uint64_t> NumberIn(std::string_view header) const;
 
   bool failed = true;
@@ -34,8 +34,8 @@ struct NimObjReply {
   Json::Value json;
   std::string error_code;
   std::string error_message;
-  /// The request went out more than once, since replies did not come. The store may have served
-  /// each of them.
+  /// True when the request was sent again because no reply came. The store may have carried it out
+  /// each time.
   bool was_repeated = false;
 };
 

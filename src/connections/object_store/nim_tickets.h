@@ -1,6 +1,6 @@
-// Leave to do something with an object of the store: an address, and a signature for it. The
-// platform's servers give it for one path at a time, for all that can be done there. It is kept
-// until the store says that it has expired.
+// Tickets for the object store. A ticket permits one kind of operation on an object: it holds an
+// address and a signature for it. The platform's servers give out all tickets for a path at once.
+// They are kept until the store says that one has expired.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +12,7 @@
 
 namespace pelmo {
 
-/// Whose objects, and in whose name the servers are asked.
+/// The owner of the objects, in whose name the servers are asked.
 struct NimOwner {
   /// The player who is signed in.
   static NimOwner Now(uint64_t storage_id);
@@ -20,11 +20,11 @@ struct NimOwner {
   OrvaID player = 0;
   OrvaGameID game = 0;
   uint64_t storage_id = 0;
-  /// Serves when somebody else is signed in by then.
+  /// The owner's game ticket, in case another player is signed in when the servers are asked.
   std::shared_ptr<const OrvaServiceGameTicket> game_ticket = {};
 };
 
-/// What a ticket is for, by the numbers that the servers know.
+/// The operation that a ticket permits, with the server's number for it.
 enum class NimTicketKind : uint32_t {
   kGet = 1,
   kPost = 2,
@@ -40,7 +40,7 @@ struct NimTicket {
   std::string url;
 };
 
-/// Answers a `NimObjectCode`. `renew` asks the servers even if there is a ticket.
+/// Answers a `NimObjectCode`. With `renew` the servers are asked even when a ticket is kept.
 int GetTicket(const NimOwner& owner, const std::string& path, NimTicketKind kind, bool renew,
               NimTicket* ticket);
 

@@ -14,7 +14,8 @@
 
 namespace pelmo {
 
-/// Of a new work. The servers know the player's ticket, see `SandboxHost`.
+/// Makes a new work on the sandbox's servers, and answers its number, which is the number of its
+/// storage too. `SandboxHost` has told the servers the player's ticket.
 inline uint64_t NewStorage(OrvaID player, OrvaGameID game) {
   ::orva::CreateSpaceWorkRequest request;
   ::orva::SpaceWorkItem& item = *request.mutable_item();

@@ -42,7 +42,7 @@ struct GameTicketInfo {
 
 #pragma pack(pop)
 
-/// As calls carry it.
+/// The same ticket in the form in which calls carry it.
 OrvaServiceGameTicket ToServiceTicket(const GameTicketInfo& ticket);
 
 class AppstoreInfo {
@@ -52,20 +52,20 @@ class AppstoreInfo {
   /// Sets the platform's servers up for all calls; the first endpoint stays.
   bool Initialize(const std::string& host, uint32_t port, bool use_https);
 
-  /// Whether it is one at all.
+  /// Whether the ticket is complete.
   static bool IsGood(const OrvaTicketInfo& ticket);
-  /// `kErrorInvalidParam` for a ticket of somebody else than the player who is signed in.
+  /// `kErrorInvalidParam` when the ticket belongs to another player than the one who is signed in.
   OrvaResult UpdateOrvaTicket(const OrvaTicketInfo& ticket);
   OrvaTicketInfo GetOrvaTicket() const;
 
   /// Later calls carry this ticket.
   OrvaResult UpdateGameTicket(const GameTicketInfo& ticket);
-  /// Only calls in that game's name carry it.
+  /// Keeps the ticket for calls that are made in the name of its game; other calls don't carry it.
   void KeepGameTicket(const GameTicketInfo& ticket);
   /// The last ticket of that game. `kFailure` when there was none.
   OrvaResult GetGameTicketInfo(OrvaGameID game_id, GameTicketInfo* ticket) const;
 
-  /// Those of the account and of all games: they belong to a player who has gone.
+  /// Forgets the tickets of the account and of all games, when their player has gone.
   void ForgetTickets();
 
  private:

@@ -13,7 +13,7 @@
 namespace pelmo {
 namespace {
 
-/// Shared with the completion, which may come when nobody waits any more.
+/// Shared with the completion, which may be called after the wait has ended.
 struct PendingReply {
   std::mutex mutex;
   std::condition_variable_any arrived;
@@ -22,7 +22,7 @@ struct PendingReply {
 
   void OnInvokeResponse(const CsProtocolReply* reply) {
     std::lock_guard lock(mutex);
-    if (outcome) return;  // whoever waited takes the first answer, without the lock
+    if (outcome) return;  // the waiting thread reads the first answer without the lock
     if (reply == nullptr || (reply->result == 0 && reply->data.empty())) {
       ORVA_LOG(kError, "[CsProtocolManager]Invoke result is null");
       outcome = {CsProtocolManager::kEmptyReply, false};

@@ -16,19 +16,19 @@ struct CsProtocolReply {
   std::string data;
 };
 
-/// Whoever has a way to the platform client.
+/// A connection to the platform's client that can carry calls.
 class ICsProtocolMessage {
  public:
   using Completion = std::function<void(const CsProtocolReply* reply)>;
 
   virtual ~ICsProtocolMessage() = default;
 
-  /// Answers the request's tag, 0 at once when there is no way for it. `completion` is called with
-  /// each answer, on any thread, perhaps before this returns; with null when none can come any
+  /// Answers the request's tag, or 0 when it can't be sent. `completion` is called with each
+  /// answer, on any thread, perhaps before this returns; with null when no answer can come any
   /// more.
   virtual uint32_t SendRequest(const std::string& method, const std::string& body,
                                const std::vector<std::string>& headers, Completion completion) = 0;
-  /// From then on the completion is forgotten.
+  /// Forgets the request. Its completion is not called any more.
   virtual void RemoveRequest(uint32_t tag) = 0;
 };
 
@@ -38,11 +38,11 @@ enum Result : int32_t { kDone = 0, kNotTaken = 1, kNoReply = 2, kEmptyReply = 3 
 
 struct Outcome {
   int32_t result = kNotTaken;  // one of those above, or the client's own error: any number
-  bool is_dealt_with = false;  // by the client, be it in vain
+  bool is_dealt_with = false;  // the client has handled the call, successfully or not
 };
 
-/// Waits for the reply, which ends early when the library stops. Without a way to the client
-/// nothing is taken.
+/// Sends a call through the client and waits for the reply, or until the library stops. Without a
+/// connection to the client the result is `kNotTaken`.
 Outcome Invoke(const std::string& method, const std::vector<std::string>& headers,
                const std::string& body, std::string* reply, std::chrono::seconds limit);
 

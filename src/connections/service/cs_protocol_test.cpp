@@ -29,7 +29,7 @@ class Client final : public ICsProtocolMessage {
   void RemoveRequest(uint32_t tag) override { removed_ = tag; }
 
   uint32_t removed() const { return removed_; }
-  /// When nobody waits any more.
+  /// Answers after the caller has given up.
   void AnswerLate() { completion_(reply_); }
 
  private:

@@ -1,4 +1,5 @@
-// Numbers in fields of an enumeration. The server gets also one that this library has no name for.
+// Sets an enumeration field to any number. A number for which this library's schema has no name is
+// sent to the server as well.
 #pragma once
 
 #include <google/protobuf/descriptor.h>

@@ -1,4 +1,4 @@
-// What became of one call to the platform's servers.
+// The outcome of one call to the platform's servers.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,7 @@
 namespace pelmo {
 
 struct InvokeResult {
-  /// A reply came and is good. Ask `error` as well: the server may report one of its own.
+  /// True when a valid reply came. The server may still have reported an error: see `error`.
   bool ok = false;
   /// 0 success; 1 to 99 libcurl's result; below 1,000,000 the HTTP status; 1030001 to 1030023 a
   /// failure on this side; from 2,000,000 the server's own error.
@@ -25,7 +25,7 @@ struct InvokeResult {
   std::string method;
   std::vector<std::string> attempts;  // "target*curl code*status", one for each transfer
   std::string client_location;
-  std::string credential;  // that the call showed; `RedactReply` keeps it out of the log
+  std::string credential;  // of the call; `RedactReply` hides it in the log
 
   /// `error` as games and logs know it: the numbers of libcurl and HTTP begin at 1,000,000.
   int32_t ResultCode() const {
@@ -33,7 +33,7 @@ struct InvokeResult {
     const bool is_foreign = error != 0 && error < kFirstOwnNumber;
     return static_cast<int32_t>(is_foreign ? error + kFirstOwnNumber : error);
   }
-  /// What the call comes to for those who made it.
+  /// The result that the caller of an operation gets.
   OrvaResult Result() const {
     if (ok) return kSuccess;
     return error != 0 ? static_cast<OrvaResult>(ResultCode()) : kFailure;

@@ -12,7 +12,7 @@
 namespace pelmo {
 namespace {
 
-/// 0 to 32,767, and not to be guessed.
+/// A number from 0 to 32,767 that nobody can predict.
 int32_t DrawRandom() {
   uint16_t value = 0;
   platform::SecureRandom(std::as_writable_bytes(std::span(&value, 1)));

@@ -1,4 +1,5 @@
-// Proves to the platform's servers who is calling, and protects what is said.
+// Makes the credentials with which calls prove to the platform's servers who is calling, and
+// enciphers the calls' bodies.
 #pragma once
 
 #include <cstdint>
@@ -10,17 +11,17 @@
 
 namespace pelmo {
 
-/// Lives for one call, and keeps to the tickets that it began with.
+/// Serves one call, from its request to its reply, with the tickets of the moment when it was made.
 class PbAuthentication {
  public:
-  /// `encipher` is whether bodies are. Without a game ticket the current tickets are used.
+  /// `encipher`: whether bodies are enciphered. Without a game ticket the current tickets are used.
   PbAuthentication(bool encipher, const OrvaServiceGameTicket* game_ticket);
 
-  /// What the credential header carries; empty when there is no ticket.
+  /// The value of the credential header; empty when there is no ticket.
   std::string GetCredential(size_t body_length);
 
   std::optional<std::string> EncryptBody(std::string_view plain) const;
-  /// Nothing for bytes under another key, and for an empty plain text.
+  /// Nothing when the bytes were enciphered under another key, or when the plain text is empty.
   std::optional<std::string> DecryptBody(std::string_view enciphered) const;
 
   /// Whether the credential that came with a plain reply belongs to this call and that reply.
@@ -42,7 +43,7 @@ class PbAuthentication {
   Validator validator_;
 };
 
-/// How a body's length is proven: the CRC-32 of its decimal digits.
+/// The CRC-32 of a body length's decimal digits, which a credential contains.
 uint32_t ContentLengthCrc(size_t length);
 
 }  // namespace pelmo

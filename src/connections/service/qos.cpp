@@ -28,7 +28,9 @@ constexpr size_t kMostIntegers = 30, kMostTexts = 10, kLongestText = 127;
 constexpr size_t kMostKept = 4096;
 constexpr std::chrono::milliseconds kPostLimit{5000};
 
-/// What fits, and whole characters. A reply may be in any encoding, and would spoil the report.
+/// Cuts a text to the length that fits into a report, at the end of a character. Text from replies
+/// may be in any encoding, so it is made valid UTF-8 first: else the whole report would be
+/// unreadable.
 std::string Cut(std::string_view text) {
   std::string valid = platform::ToUtf8(platform::ToWide(text.substr(0, kLongestText + 1)));
   if (valid.size() <= kLongestText) return valid;
@@ -37,7 +39,7 @@ std::string Cut(std::string_view text) {
   return valid.substr(0, end);
 }
 
-/// Puts what all reports have before what the record says.
+/// The record with the values in front that all reports have in common.
 QosRecord MakeReport(const QosRecord& record, const std::string& common_text) {
   const auto now = static_cast<uint64_t>(platform::MonotonicNanoseconds());
   QosRecord report{
@@ -99,7 +101,7 @@ TransferResult Post(const std::string& url, const QosRecord& report, std::stop_t
 
 bool IsSuccess(const TransferResult& result) { return result.code == 0 && result.status == 200; }
 
-/// A post that fails is itself worth a record.
+/// The report of a report that could not be posted.
 QosRecord FailureOf(const QosRecord& report, const TransferResult& result) {
   auto milliseconds = [](std::chrono::microseconds time) {
     return static_cast<int32_t>(time.count() / 1000);
@@ -148,7 +150,7 @@ std::string GetOfflineQosDataPath() {
   return file;
 }
 
-/// For an operator who still wants to see the reports that never went out.
+/// Writes the reports that were never sent to a file, where an operator can find them.
 void SaveOfflineQosData(const std::deque<QosRecord>& reports) {
   if (reports.empty()) return;
   Json::Value root(Json::arrayValue);
@@ -172,7 +174,7 @@ void SaveOfflineQosData(const std::deque<QosRecord>& reports) {
     ORVA_LOG(kError, "[Qos]SaveOfflineQosData, ofs is NULL, file_path = [{}]", file);
   } else {
     ORVA_LOG(kTrace, "[Qos]SaveOfflineQosData, write json to cfg success");
-    ClearLogFile(Common::GetFolderOfPath(file), file);  // each run may leave one
+    ClearLogFile(Common::GetFolderOfPath(file), file);  // earlier runs may have left files too
   }
 }
 
@@ -213,7 +215,8 @@ void Qos::Keep(const QosRecord& record) {
   changed_.notify_one();
 }
 
-/// Ends after a stop, with everything sent or cancelled.
+/// Runs on the reports' thread, and returns after a stop, when everything has been sent or
+/// cancelled.
 void Qos::Send() {
   ORVA_LOG(kTrace, "[Qos_http_handler] worker start");
   std::unique_lock lock(mutex_);

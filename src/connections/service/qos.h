@@ -1,4 +1,4 @@
-// Quality reports: small measurements that the platform collects of its library.
+// Quality reports: small measurements of the library's work, which the platform collects.
 //
 //   Qos::Instance().Report({.kind = 22403, .integers = {step, code}, .texts = {file}});
 #pragma once
@@ -21,8 +21,8 @@ namespace pelmo {
 
 struct QosRecord {
   int32_t kind = 0;
-  std::vector<int32_t> integers;   // the first 24 count
-  std::vector<std::string> texts;  // the first 6, and of each 127 bytes
+  std::vector<int32_t> integers;   // only the first 24 are sent
+  std::vector<std::string> texts;  // only the first 6 are sent, each cut to 127 bytes
 };
 
 class Qos {
@@ -30,20 +30,20 @@ class Qos {
   /// Reports to the address in the settings.
   static Qos& Instance();
 
-  /// Without an endpoint reports are only kept.
+  /// With an empty endpoint, reports are kept and not sent.
   explicit Qos(std::string endpoint);
   ~Qos() { Stop(); }
 
   /// The player's platform account, for all later reports.
   void SetUserId(uint64_t account);
 
-  /// Leaves the record to a thread that posts one after the other. Of those that wait, the newest
-  /// 4096 are kept. False after a stop.
+  /// Queues the record for a thread that posts one after the other. The newest 4096 are kept. False
+  /// after a stop.
   bool Report(const QosRecord& record);
 
-  /// Waits for what is under way, and puts into a file what is left after the limit. Whether
-  /// everything went out in time. The limit counts from when the library began to stop: others may
-  /// have taken their time since.
+  /// Waits until all reports have been sent, and writes those that are left after the limit to a
+  /// file. True when none was left. The limit counts from the moment when the library began to
+  /// stop, since other components may have used up part of it.
   bool Stop(std::chrono::milliseconds limit = std::chrono::milliseconds(500));
 
  private:
@@ -55,9 +55,9 @@ class Qos {
 
   std::mutex mutex_;
   std::condition_variable changed_;
-  std::string common_text_;        // of every report; empty until the player is known
-  std::deque<QosRecord> reports_;  // with the slots that all reports have
-  std::deque<QosRecord> unsent_;   // that did not get out before the end
+  std::string common_text_;        // begins every report; empty until the player is known
+  std::deque<QosRecord> reports_;  // complete with the values that all reports have in common
+  std::deque<QosRecord> unsent_;   // the stop came before they were sent
   bool stopped_ = false;
   std::stop_source cancel_;
   platform::Thread sender_;

@@ -1,5 +1,5 @@
-// Requests as they go out to the platform's servers, and replies as they come in: one way for
-// calls that the library sends and for those that it packs for others.
+// Packs requests to the platform's servers and unpacks their replies. Calls that the library makes
+// use it, and so do those that it packs for others to send.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +12,7 @@
 
 namespace pelmo {
 
-/// Failures on this side of a call.
+/// Errors of a call that arise in this library and not at the server.
 enum ClientError : uint32_t {
   kClientOffline = 1030001,
   kClientNoCredential = 1030002,
@@ -28,12 +28,12 @@ enum ClientError : uint32_t {
   kClientNoMessageWrapper = 1030023,
 };
 
-/// Says who calls; and, in the reply to a plain body, who answers.
+/// The header with the caller's credential. A reply to a plain body has one with the server's.
 inline constexpr char kCredentialHeader[] = "X-Orva-Credential";
 
 enum class BodyKind {
   kEnciphered,
-  kPlain,  // blocks of cloud storage: the credential vouches for them
+  kPlain,  // blocks of cloud storage, not enciphered: the credential protects them
   kJson,   // queries of the platform's web site
 };
 
@@ -53,13 +53,13 @@ class ServiceRequestPack {
   const std::vector<std::string>& headers() const { return headers_; }
   const std::string& body() const { return body_; }
   BodyKind kind() const { return kind_; }
-  const std::string& credential() const { return credential_; }  // that the headers show
+  const std::string& credential() const { return credential_; }  // stands in the headers
 
-  /// The headers with the line that says how long the body is.
+  /// The headers, with a "Content-Length" line.
   std::vector<std::string> HeadersWithLength() const;
 
-  /// Gives the reply's plain body. `credential` is the reply's "X-Orva-Credential", which plain
-  /// bodies need. Answers 0 or the error.
+  /// Puts the reply's plain body into `plain`. `credential` is the reply's "X-Orva-Credential",
+  /// which only replies to plain bodies need. Answers 0 or the error.
   uint32_t Unpack(std::string reply, const std::optional<std::string>& credential,
                   std::string* plain) const;
 

@@ -25,7 +25,7 @@ class SandboxSite {
 
   std::string Url(const std::string& path) const { return web_ + path; }
 
-  /// Works also while the library stops. An order makes it a POST.
+  /// Asks a page of the sandbox, also while the library stops. With an `order` it sends a POST.
   std::string Ask(const std::string& path, const std::string& order = {}) const {
     return Transfer({.url = Url(path), .post = !order.empty(), .body = order}, std::stop_token())
         .body;
@@ -58,10 +58,10 @@ class SandboxSite {
   std::string web_;
 };
 
-/// A process of this test's own.
+/// The sandbox's servers in a process that the test starts.
 class SandboxHost : public SandboxSite {
  public:
-  /// One for each process: its servers are those that all calls go to, with a ticket of player
+  /// The one host of the test's process. All calls go to its servers, with a ticket of player
   /// 700001 for game 2000123.
   static SandboxHost& Instance() {
     static SandboxHost host;

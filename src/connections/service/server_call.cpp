@@ -8,7 +8,7 @@
 namespace pelmo {
 namespace {
 
-/// `value` is worked out only for a line that is written.
+/// `value` is a function, called only when the line is written.
 template <typename Value>
 void Log(LogLevel level, std::string_view name, fmt::string_view text, Value value) {
   if (text.size() == 0) return;

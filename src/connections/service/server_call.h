@@ -1,5 +1,5 @@
-// Calls to the platform's servers, as every component makes them. One statement asks, judges the
-// answer, keeps both in the log without their secrets, and reports the call's quality:
+// Calls to the platform's servers, as every component makes them. One statement sends the request,
+// checks the answer, logs both without their secrets, and reports the call's quality:
 //
 //   ::orva::QueryPaymentStateRequest request;
 //   ::orva::QueryPaymentStateResponse response;
@@ -10,9 +10,9 @@
 //                              .failure = ", invoke failed, errCode = [{}]"};
 //   const OrvaResult result = kCall.Ask(request, &response);
 //
-// It blocks: make it on a worker; tagged_call.h posts one whose answer is a record under a tag. A
-// request that wants a stamp gets it first, from session_stamp.h. While the platform is offline,
-// every call fails at once.
+// The call waits for the reply, so it belongs on a worker; tagged_call.h posts one whose answer is
+// a record under a tag. A request that needs a stamp gets it before, from session_stamp.h. While
+// the platform is offline, every call fails at once.
 #pragma once
 
 #include <fmt/core.h>
@@ -30,10 +30,11 @@
 namespace pelmo {
 
 struct ServerCall {
-  std::string_view name;  // begins the call's lines in the log
+  std::string_view name;  // stands at the beginning of the call's log lines
   std::string_view method;
 
-  // How those lines go on. An empty text leaves its line out.
+  // The rest of the log lines for the request, the response and a failure. A line whose text is
+  // empty is left out.
   fmt::format_string<std::string> request = ", req = [{}]";
   fmt::format_string<std::string> response = ", rsp = [{}]";
   fmt::format_string<int32_t> failure = ", invoke failed, result = [{}]";
@@ -43,22 +44,22 @@ struct ServerCall {
 
   uint32_t timeout = 15;                               // seconds for each transfer
   const OrvaServiceGameTicket* game_ticket = nullptr;  // else the current tickets
-  /// Bytes. A larger reply is a failure: say what the question can bring, if it is more than this,
-  /// or much less.
+  /// In bytes; a larger reply is a failure. Set it when the reply can be larger than this, or is
+  /// always much smaller.
   uint64_t largest_reply = 1 << 20;
 
-  /// `kSuccess`; `kBadReplyResult` when the response itself has an error; else what became of the
-  /// call, which is never success.
+  /// `kSuccess`; `kBadReplyResult` when the response contains an error; else the failure of the
+  /// call.
   template <class Response>
   OrvaResult Ask(const google::protobuf::Message& question, Response* answer) const {
     const InvokeResult call = Invoke(question, answer);
     return call.ok ? Judge(ErrorIn(*answer)) : call.Result();
   }
 
-  /// Leaves it to the caller to judge the answer.
+  /// Doesn't look at errors in the response: the caller checks them.
   InvokeResult Invoke(const google::protobuf::Message& question,
                       google::protobuf::Message* answer) const;
-  /// Bytes for bytes, or JSON texts for the web queries.
+  /// Request and answer are serialised messages, or JSON texts for the web queries.
   InvokeResult Invoke(std::string question, std::string* answer) const;
 
  private:

@@ -14,10 +14,10 @@
 namespace pelmo {
 namespace {
 
-/// One pair, so that nobody combines a new time with an old one.
+/// Both values belong together, so they are kept and replaced as a pair.
 struct Measurement {
   uint32_t server = 0;  // 0: none yet
-  uint32_t local = 0;   // `Uptime`: who sets the machine's clock does not change the server's
+  uint32_t local = 0;   // `Uptime` then, which doesn't change when the machine's clock is set
 };
 
 uint32_t Uptime() { return static_cast<uint32_t>(platform::TickCount() / 1000); }

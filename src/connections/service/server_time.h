@@ -1,4 +1,4 @@
-// The clock of the platform's servers, as far as this machine can tell.
+// The time of the platform's servers, estimated on this machine.
 #pragma once
 
 #include <cstdint>
@@ -6,15 +6,15 @@
 
 namespace pelmo {
 
-/// Seconds since 1970; the machine's own until the servers have answered, who are asked then.
+/// Seconds since 1970. Until the servers have told their time, this is the machine's own, and asks
+/// them.
 uint32_t GetServerTime();
 
 /// Asks the servers on a worker, unless one is asking already or the platform is offline.
 void QueryServerTimeAsync();
 void DoQueryServerTime();
 
-/// What their clock shows when a reply is here that took some seconds. 0 for a reply that is no
-/// time.
+/// The servers' time now, from a reply that took `seconds_taken`. 0 when the reply holds no time.
 uint32_t ReadServerTime(std::string_view reply, int64_t seconds_taken);
 
 }  // namespace pelmo

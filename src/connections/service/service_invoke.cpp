@@ -21,7 +21,7 @@ namespace {
 
 constexpr int32_t kCallQosKind = 20005;
 
-/// One call on its way: attempts, the reply, and what the server says of it.
+/// One call: its attempts, its reply, and the errors that the server reports.
 class Call {
  public:
   Call(const std::string& method, std::string request, const CallOptions& options,
@@ -67,9 +67,9 @@ class Call {
     }
   }
 
-  /// The first attempt goes by the configured scheme, later ones over https, and the last one
-  /// through the platform client where there is one that takes it. The first is made even when the
-  /// library stops: it ends at once, and its result says why.
+  /// The first attempt uses the configured scheme, later ones https, and the last one goes through
+  /// the platform's client if that takes it. The first attempt is made even when the library stops:
+  /// it ends at once, and its result says why.
   bool Send(std::string* reply) {
     tunnel_.SetHost(GetServiceHost());
     tunnel_.SetPort(GetServicePort());
@@ -106,7 +106,8 @@ class Call {
     return succeeded;
   }
 
-  /// Whether the client has dealt with the call, be it in vain.
+  /// Sends the call through the platform's client. True when the client has handled it,
+  /// successfully or not.
   bool Relay(std::string* reply) {
     const auto [error, is_dealt_with] =
         CsProtocolManager::Invoke(method_, pack_.HeadersWithLength(), pack_.body(), reply,
@@ -121,7 +122,8 @@ class Call {
     return is_dealt_with;
   }
 
-  /// The headers that the tunnel holds are no part of a relayed reply.
+  /// A header of the reply. A relayed reply has none: those in the tunnel belong to an earlier
+  /// attempt.
   std::optional<std::string> ReplyHeader(std::string_view name) const {
     std::string value;
     if (was_relayed_ || !tunnel_.GetResponseHeader(name, &value)) return std::nullopt;
@@ -167,8 +169,8 @@ class Call {
   bool was_relayed_ = false;
 };
 
-/// The one number that tells the outcome. A relayed reply has nothing to do with the transfers that
-/// failed before it.
+/// The number for `InvokeResult::error`. For a relayed reply, the transfers that failed before it
+/// don't count.
 uint32_t ErrorNumber(uint32_t own_error, const InvokeResult& result, bool was_relayed) {
   constexpr int kStatusOk = 200;
   if (own_error != 0) return own_error;
@@ -181,7 +183,7 @@ uint32_t ErrorNumber(uint32_t own_error, const InvokeResult& result, bool was_re
 
 bool IsPlatformSide() { return OrvaSDKGlobal::Instance().GetOrvaSDKType() == kPlatformSide; }
 
-/// In hex, unless the message that it holds has a secret somewhere.
+/// The reply in hex for the log; "***" when the message in it contains a secret.
 std::string TextOfReply(const std::string& reply, const google::protobuf::Message& message) {
   const std::string text = message.Utf8DebugString();
   return Redact(text) == text ? BytesToHexString(reply) : "***";
@@ -245,7 +247,7 @@ void Invoke(const std::string& method, const google::protobuf::Message& request,
   result->error = kClientBadReply;
   ORVA_LOG(kError,
            "[ServiceInvoke]Invoke, parse string failed, service_method = [{}], "
-           "response_buffer = [{} bytes]",  // which may hold a secret
+           "response_buffer = [{} bytes]",  // the reply may hold a secret
            method, reply.size());
   ReportBadReply();
 }

@@ -1,5 +1,5 @@
-// How calls travel to the platform's servers and back, and what they have in common. Components
-// make theirs with server_call.h.
+// Sends calls to the platform's servers, and holds the settings that they have in common.
+// Components don't use this directly, but server_call.h.
 #pragma once
 
 #include <cstdint>
@@ -24,21 +24,21 @@ struct CallOptions {
   uint64_t largest_reply = 16 << 20;  // bytes
 };
 
-/// A message for a message. `result` is written anew; it may be null.
+/// Sends a message and receives one. `result` is overwritten; it may be null.
 void Invoke(const std::string& method, const google::protobuf::Message& request,
             google::protobuf::Message* response, InvokeResult* result, CallOptions options = {});
 /// Bytes for bytes: of messages, or JSON texts for the web queries below "/web/data_filter".
 void InvokeBuffer(const std::string& method, std::string request, std::string* response,
                   InvokeResult* result, CallOptions options = {});
 
-/// One record for the quality reports. Every call wants one; the next two see to it.
+/// Sends a quality report about a call. Every call needs one; the two functions below send it.
 void ReportCallQos(const InvokeResult& result);
 InvokeResult InvokeWithQos(const std::string& method, const google::protobuf::Message& request,
                            google::protobuf::Message* response, CallOptions options = {});
 InvokeResult InvokeBufferWithQos(const std::string& method, std::string request,
                                  std::string* response, CallOptions options = {});
 
-// What all calls share.
+// Settings of all calls
 
 /// The first call sets the endpoint for good.
 void ServiceInit(const std::string& host, uint16_t port, const std::string& scheme);
@@ -50,13 +50,14 @@ std::string GetServiceScheme();
 void SetServiceParam(uint64_t game_id, uint64_t orva_id, uint64_t zone_id, uint64_t node_id);
 void SetTunnelPolicy(std::string_view json);
 
-/// Never null; without a ticket the record's user is 0. A reader keeps what it got.
+/// The pointers are never null; without a ticket the record's user is 0. A record that a caller
+/// holds doesn't change when a new ticket is set.
 void SetOrvaTicket(const OrvaServiceTicket& ticket);
 std::shared_ptr<const OrvaServiceTicket> GetOrvaTicket();
 void SetGameTicket(const OrvaServiceGameTicket& ticket);
 std::shared_ptr<const OrvaServiceGameTicket> GetGameTicket();
 
-/// The way through the platform client, for the last attempt of a call.
+/// The connection to the platform's client, over which a call makes its last attempt.
 void SetCsProtocolMessage(std::shared_ptr<ICsProtocolMessage> handler);
 std::shared_ptr<ICsProtocolMessage> GetCsProtocolMessage();
 

@@ -44,7 +44,7 @@ TEST(ServiceInvoke, WritesTheResultAnewForEachCall) {
   EXPECT_EQ(result.attempt_count, 0u);
 }
 
-/// A way to the platform's client that leads nowhere.
+/// A connection to the platform's client over which no reply ever comes.
 struct DeadEnd final : ICsProtocolMessage {
   enum End { kAtOnce, kWhileItWaits, kWithoutWords };
 

@@ -94,7 +94,7 @@ bool ServicePolicy::GetDomainIpList(const std::string& domain,
     if (wanted != kAnyIsp && entry.isp != wanted && entry.isp != kAnyIsp) continue;
     fitting.insert(fitting.end(), entry.addresses.begin(), entry.addresses.end());
   }
-  if (!fitting.empty()) {  // so that not all clients begin with the same one
+  if (!fitting.empty()) {  // a random start, so that not all clients begin with the same address
     auto first = static_cast<std::ptrdiff_t>(platform::SmallRandom() % fitting.size());
     std::rotate(fitting.begin(), fitting.begin() + first, fitting.end());
   }
@@ -114,7 +114,7 @@ std::string ServicePolicy::GetDomainIp(const std::string& domain) const {
   return found != remembered_.end() ? found->second : std::string();
 }
 
-/// Only addresses that the policy still lists.
+/// Loads the addresses that worked last, as far as the policy still lists them.
 void ServicePolicy::LoadRemembered() {
   Json::Value root;
   if (!ParseJsonString(Common::ReadFileToString(file_), &root) || !root.isObject() ||

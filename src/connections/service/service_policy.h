@@ -1,5 +1,5 @@
-// Which addresses a server may be reached at besides the one that its name resolves to, and which
-// of them worked last. That is remembered in a file beside the program.
+// The service policy: further addresses at which servers can be reached, beside the one that their
+// name resolves to. The address that worked last is remembered in a file beside the program.
 #pragma once
 
 #include <cstdint>
@@ -17,10 +17,11 @@ class ServicePolicy {
  public:
   static ServicePolicy& Instance();
 
-  /// `file` is where the addresses that worked last are kept, if its folder exists.
+  /// `file` keeps the addresses that worked last. Nothing is kept when its folder doesn't exist.
   explicit ServicePolicy(std::string file) : file_(std::move(file)) {}
 
-  /// Adds the new addresses of a policy in JSON, and what it says of the client's own network.
+  /// Adds the addresses of a policy in JSON, and remembers the carrier that it names for this
+  /// client.
   void SetPolicy(std::string_view json);
 
   bool HasDomainIp(const std::string& domain);

@@ -1,4 +1,5 @@
-// A call to the platform's servers for the player who is signed in: a `ServerCall` with his stamp.
+// A call to the platform's servers for the player who is signed in: a `ServerCall` with that
+// player's stamp.
 //
 //   OrvaServiceWrapper service;
 //   if (!service.Request("UserProfileServer.GetBatchUserProfile", request, &response)) ...
@@ -17,14 +18,15 @@ namespace pelmo {
 
 class OrvaServiceWrapper {
  public:
-  /// `quiet` keeps replies out of the log, for those that carry tickets.
+  /// With `quiet` replies are not logged, for calls whose replies hold tickets.
   explicit OrvaServiceWrapper(bool quiet = false) : quiet_(quiet) {}
 
   /// See `ServerCall`.
   void SetLargestReply(uint64_t size) { largest_reply_ = size; }
 
-  /// Stamps the request, and sends it. False without a player, and for a reply that did not come or
-  /// cannot be read; an error of the server's own is true, and in `result_code`.
+  /// Stamps the request, and sends it. False when nobody is signed in, and when no reply came or it
+  /// can't be read. When the server reports an error, the answer is true and `result_code` holds
+  /// it.
   template <typename RequestMessage, typename ResponseMessage>
   requires requires(RequestMessage& request) { request.mutable_stamp(); }
   bool Request(const std::string& method, RequestMessage& request, ResponseMessage* response) {

@@ -15,13 +15,13 @@ inline std::string NewGuidText() {
   return guid;
 }
 
-/// Makes a request one of its own. For any with a member `stamp`.
+/// Gives a request an identifier of its own. For all requests that have a member `stamp`.
 template <typename Request>
 void FillSessionStamp(Request* request) {
   request->mutable_stamp()->mutable_session_id()->set_guid(NewGuidText());
 }
 
-/// Says also who asks, and in which game.
+/// Adds the player and the game as well.
 template <typename Request>
 bool FillSessionStamp(Request* request, uint64_t user_id, uint64_t game_id) {
   FillSessionStamp(request);

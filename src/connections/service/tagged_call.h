@@ -14,8 +14,8 @@
 
 namespace pelmo {
 
-/// Lets a worker fill the record, which knows its tag. 0 once the library has stopped: nobody would
-/// bring the record.
+/// Lets a worker fill a record, and fires it under the tag that this answers. 0 once the library
+/// has stopped, since no record could come then.
 template <class Record, class Fill>
 uint32_t PostTaggedCall(uint32_t event_id, Fill fill) {
   if (IsStopping()) return 0;

@@ -1,5 +1,5 @@
-// The two tickets that prove to the platform's servers who is calling. They travel between
-// processes as they stand here.
+// The two tickets that prove to the platform's servers who is calling. These structures are also
+// sent between processes, so their layout is fixed.
 #pragma once
 
 #include <array>
@@ -12,7 +12,7 @@ using BodyKey = std::array<uint8_t, 16>;
 
 #pragma pack(push, 1)
 
-/// Of the player's platform account.
+/// The ticket of the player's platform account.
 struct OrvaServiceTicket {
   int32_t status = 0;
   uint64_t user_id = 0;  // 0: there is no ticket
@@ -28,7 +28,8 @@ struct OrvaServiceTicket {
   std::array<char, 24> home_region{};
 };
 
-/// Of a player for one game. It goes before the account's ticket.
+/// A player's ticket for one game. Calls carry it instead of the account's ticket when there is
+/// one.
 struct OrvaServiceGameTicket {
   uint64_t game_id = 0;
   uint32_t state = 0;
@@ -50,7 +51,7 @@ struct OrvaServiceGameTicket {
 static_assert(sizeof(OrvaServiceTicket) == 331);
 static_assert(sizeof(OrvaServiceGameTicket) == 1107);
 
-/// The ticket's own bytes; none when its length cannot be true.
+/// The bytes of the ticket itself; none when the stated length is larger than the array.
 template <typename Info>
 std::string_view TicketBytes(const Info& info) {
   size_t length = info.ticket_length;

@@ -19,9 +19,10 @@
 namespace pelmo {
 namespace {
 
-constexpr uint16_t kUnsaidPort = 80;  // left out of addresses, whatever their scheme
+constexpr uint16_t kUnsaidPort = 80;  // this port is left out of addresses, whatever their scheme
 
-/// Programs that are known to get into the way of connections, by their numbers in the settings.
+/// Which of the programs in the setting `kSecuritySoftware` run on this machine, by their numbers
+/// there: they are known to disturb connections.
 std::string GetSecuritySoftwareNames() {
   const std::vector<std::string> known = SettingList(Setting::kSecuritySoftware);
   if (known.empty()) return {};

@@ -1,5 +1,5 @@
-// Carries one request to the platform's servers: over the address that worked last, then the
-// domain's own, then those of the service policy, three transfers at most.
+// Sends one request to a server of the platform. It tries the address that worked last, then the
+// domain's own, then those of the service policy, with three transfers at most.
 #pragma once
 
 #include <cstdint>
@@ -23,8 +23,8 @@ class HttpTunnel {
   void SetHeaders(std::vector<std::string> headers) { headers_ = std::move(headers); }
   void SetLargestReply(uint64_t size) { largest_reply_ = size; }  // bytes
 
-  /// Whether the last transfer succeeded, which takes a status from 200 to 399. `result` gets the
-  /// outcome of the last transfer and a line for each; it may be null.
+  /// True when the last transfer brought a status from 200 to 399. `result` receives the outcome of
+  /// the last transfer and a line for each of them; it may be null.
   bool Request(std::string_view body, std::string* response, InvokeResult* result,
                int timeout_seconds);
 

@@ -32,7 +32,7 @@ class TunnelTest : public testing::Test {
         R"({{"tunnel_policy":[{{"domain":"orva.test","isp":"any","ip_list":"{}"}}]}})", addresses));
   }
 
-  /// What became of each transfer.
+  /// Sends a request, and answers the outcome of each transfer.
   std::vector<std::string> Request(bool succeeds) {
     InvokeResult result;
     EXPECT_EQ(tunnel_.Request("body", &response_, &result, kSeconds), succeeds);

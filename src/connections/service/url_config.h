@@ -1,4 +1,4 @@
-// The platform's web pages, by the numbers of their types. The settings say which there are.
+// The addresses of the platform's web pages, by type numbers. They come from the settings.
 #pragma once
 
 #include <cstdint>
@@ -17,13 +17,13 @@ class OrvaURLConfig {
 
   /// `url` stays as it was when there is no such type.
   OrvaResult GetConfiguredURL(uint32_t type, OrvaBaseString* url) const;
-  /// An empty address takes the type away.
+  /// An empty address removes the type.
   void SetConfiguredURL(uint32_t type, const std::string& url);
 
  private:
   OrvaURLConfig();
 
-  Guarded<std::map<uint32_t, std::string>> urls_;  // none is empty
+  Guarded<std::map<uint32_t, std::string>> urls_;  // holds no empty address
 };
 
 }  // namespace pelmo

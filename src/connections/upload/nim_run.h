@@ -1,4 +1,4 @@
-// What the steps of one upload share.
+// The state that the steps of one upload share: its stop signal and its failure.
 #pragma once
 
 #include <memory>
@@ -16,9 +16,10 @@ struct NimRun {
   const std::stop_token stop;  // the caller's, or the library's
   NimFailure& failure;
 
-  /// Notes it, and says where.
+  /// Whether the upload has been cancelled. Records the cancel as the failure's reason, with the
+  /// step `where` that noticed it.
   bool IsCanceled(std::string_view where) const;
-  /// That the upload was cancelled stays its reason.
+  /// Sets the reason of the failure, unless the upload was cancelled: that stays the reason.
   void SetErrorCode(NimError code) const;
   // Both answer false.
   bool SetError(std::string_view message) const;

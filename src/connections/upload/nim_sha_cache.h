@@ -1,5 +1,5 @@
-// The digests of large content, as the object store wants them. Those of files are remembered, so
-// that an unchanged file is not read again only to be compared.
+// The digests of large content, as the object store asks for them. Digests of files are remembered,
+// so that an unchanged file is not read again only to find out that the store has it.
 #pragma once
 
 #include <cstdint>
@@ -22,14 +22,14 @@ struct NimDigests {
   std::string whole;                     // 40 lower-case digits
 };
 
-/// Tells whether a file is still the one that was read.
+/// The state of a file, to find out later whether the file has changed.
 class NimFileState {
  public:
   /// An empty path stands for content that is no file, and never changes.
   explicit NimFileState(const std::string& path);
   bool IsFile() const { return info_.has_value(); }
   bool IsUnchanged() const { return *this == NimFileState(path_); }
-  /// When the file was last read does not count.
+  /// Compares what changes with the content; reading a file leaves its state equal.
   bool operator==(const NimFileState& other) const;
   const std::string& path() const { return path_; }
 
@@ -39,7 +39,7 @@ class NimFileState {
 };
 
 /// Digests of the whole stream; null when it cannot be read, or when `stop` comes first. `file` is
-/// its state from before.
+/// the file's state from before the stream was opened.
 std::shared_ptr<const NimDigests> GetNimDigests(std::istream& stream, const NimFileState& file,
                                                 std::stop_token stop);
 

@@ -19,7 +19,7 @@
 namespace pelmo {
 namespace {
 
-/// A slice under way. It is read as it is sent.
+/// The transfer of one slice. Its bytes are read from the file while they are being sent.
 class SliceTransfer final : public BodySource {
  public:
   SliceTransfer(std::istream& stream, const NimSlice& slice, const NimSliceProgress& progress)
@@ -49,7 +49,8 @@ class SliceTransfer final : public BodySource {
   bool system_proxy = false;
 
  private:
-  /// Of the form before the content, the content, or the form behind it.
+  /// The body consists of the beginning of a form, the slice's content, and the end of the form.
+  /// Reads from the part that holds `offset`.
   size_t ReadPart(uint64_t offset, std::span<char> place) {
     if (offset < begin_.size()) return begin_.copy(place.data(), place.size(), offset);
     offset -= begin_.size();
@@ -161,7 +162,7 @@ class SliceSender {
   const NimFileState& file_;
   NimSliceProgress& progress_;
   std::array<Transfer, 2> transfers_;
-  ParallelTransfers under_way_{run_.stop};  // goes before what it sends
+  ParallelTransfers under_way_{run_.stop};  // destroyed before the slices it reads
 };
 
 }  // namespace

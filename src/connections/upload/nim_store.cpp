@@ -33,7 +33,7 @@ std::optional<NimReply> NimStore::SendForm(const std::map<std::string, std::stri
   const std::string end = FormEnd();
   if (file) {
     form += FormFile();
-    form.reserve(form.size() + file->size() + end.size());  // it may be large: one copy is enough
+    form.reserve(form.size() + file->size() + end.size());  // copies a large file only once
     form += *file;
   }
   return SimpleRequest({FormContentType(), std::move(form) + end});

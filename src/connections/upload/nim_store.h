@@ -1,4 +1,4 @@
-// Asks the object store, as often as it takes.
+// Sends requests to the object store, and repeats those that got no reply.
 #pragma once
 
 #include <json/value.h>
@@ -13,7 +13,7 @@
 
 namespace pelmo {
 
-/// What the store answers with.
+/// The store's answers.
 enum NimCode {
   kNimSuccess = 0,
   kNimTicketExpired = -96,
@@ -29,16 +29,17 @@ struct NimReply {
   Json::Value data;
 };
 
-/// Nothing, and a line in the log, when it is no reply of the store. `secret` is what the request
-/// has told him.
+/// Nothing, and a line in the log, when the text is no reply of the store. `secret` is the ticket
+/// that the request has sent, which a reply may repeat and the log must not show.
 std::optional<NimReply> ParseNimReply(const std::string& text, std::string_view secret);
 
 class NimStore {
  public:
   explicit NimStore(const NimRun& run) : run_(run), ticket_(run.request.ticket) {}
 
-  /// Sends a form, with the bytes of a file if there is one. Gets a new ticket where the old one
-  /// has expired. Nothing when the store does not accept it; the run's failure then says why.
+  /// Sends a form, with the bytes of a file if there is one. When the ticket has expired, a new one
+  /// is fetched and the form is sent again. Nothing when the store refuses it; the run's failure
+  /// then says why.
   std::optional<NimReply> SendForm(const std::map<std::string, std::string>& fields,
                                    std::optional<std::string_view> file = std::nullopt);
   std::optional<NimReply> SendJson(const std::string& json);

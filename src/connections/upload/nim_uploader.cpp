@@ -22,7 +22,7 @@ namespace {
 
 constexpr uint64_t kMaxJsonInteger = (1ULL << 53) - 1;
 
-/// For the store's list of slices.
+/// The list of all slices and their digests, in the form in which the store takes it.
 std::string PartsText(const NimDigests& digests) {
   std::string parts;
   for (const auto& [offset, slice] : digests.slices) {
@@ -32,7 +32,7 @@ std::string PartsText(const NimDigests& digests) {
   return "[" + parts + "]";
 }
 
-/// Where a slice begins that the store holds.
+/// Reads one entry of the store's list of the slices that it holds.
 NimError ReadListedPart(const Json::Value& part, uint64_t* offset) {
   const Json::Value* size = FindJsonMember(part, "datalen");
   const Json::Value* place = FindJsonMember(part, "offset");

@@ -1,8 +1,8 @@
 // Puts files and texts into the platform's object store (Nim).
 //
-// What is smaller than 1 MiB goes up in one request. Of larger content the store is first told the
-// digests of all its slices, and gets only those that it does not hold yet: an upload that broke
-// off goes on where it stopped, whoever starts it again.
+// Content below 1 MiB is sent in one request. For larger content the store is first told the
+// digests of all slices, and then gets only the slices that it doesn't hold yet: so an upload that
+// broke off goes on where it stopped, also when another process or machine starts it again.
 //
 //   NimUploader uploader;  // one for each upload
 //   const uint64_t stored = uploader.UploadFile({.source_path = path, .ticket = sign, .url = url},
@@ -18,7 +18,7 @@
 
 namespace pelmo {
 
-/// Who may use an object. All else is refused with `kBadAuthority`.
+/// Who may use an object. Another value is refused with `kBadAuthority`.
 enum class NimAuthority : uint32_t {
   kUnchanged = 0,
   kPrivate = 1,     // the owner reads and writes
@@ -34,7 +34,7 @@ struct NimUploadRequest {
   void* context = nullptr;  // handed back with every call to the listener
 };
 
-/// Hears of an upload, on the thread that uploads.
+/// Is told how an upload goes, on the thread that uploads.
 class NimListener {
  public:
   virtual ~NimListener() = default;
@@ -42,7 +42,7 @@ class NimListener {
   virtual void OnProgress(uint64_t /*total*/, uint64_t /*stored*/, void* /*context*/) {}
   /// The last call of every upload; `reserved` is 0.
   virtual void OnUploadFinished(bool /*success*/, uint32_t /*reserved*/, void* /*context*/) {}
-  /// The ticket has expired. Puts a new one in its place, or answers false.
+  /// Called when the ticket has expired. Puts a new one into `ticket`, or answers false.
   virtual bool GetNewTicket(std::string* ticket, void* context) = 0;
 };
 
@@ -58,7 +58,7 @@ enum class NimError : uint32_t {
   kTimeout = 16,        // the store went silent
   kNoTicket = 17,       // the ticket has expired, and there is no new one
   kBadSliceList = 18,   // the store does not say which slices it holds
-  kNoTransfer = 19,     // none can be made
+  kNoTransfer = 19,     // libcurl is missing or has no memory
   kStatus = 22,         // broken off after an HTTP status, or a slice was refused
   kBadAuthority = 23,
 };
@@ -67,7 +67,7 @@ struct NimFailure {
   NimError code = NimError::kNone;
   std::string message;     // which step failed
   std::string last_reply;  // of the store
-  std::string last_url;    // where it came from
+  std::string last_url;    // the address that sent this reply
 };
 
 /// How long a transfer may stand still before it is tried again.
@@ -80,8 +80,8 @@ class NimUploader {
  public:
   explicit NimUploader(NimPatience patience = {}) : patience_(patience) {}
 
-  /// Blocks until the content is in the store, and answers its size; 0 when it is not there. Ends
-  /// at once when `cancel` or the library's stop is requested, whatever it is waiting for.
+  /// Waits until the content is in the store, and answers its size; 0 when the upload has failed.
+  /// Returns at once when `cancel` or the library's stop is requested.
   uint64_t UploadFile(const NimUploadRequest& request, std::weak_ptr<NimListener> listener = {},
                       std::stop_token cancel = {});
 

@@ -76,7 +76,7 @@ class NimUploaderTest : public platform::FolderTest {
     return host_.Ask("/objects/works/" + name_ + "?sign=" + Sign("names=works/&for=read"));
   }
 
-  /// What the store has been asked since the last time.
+  /// The operations that the store has been asked for since the last call.
   std::vector<std::string> Operations() {
     std::vector<std::string> operations;
     const Json::Value requests = host_.AskJson("/sandbox/requests");
@@ -165,7 +165,7 @@ TEST_F(NimUploaderTest, GoesOnWhereItBrokeOff) {
     EXPECT_EQ(NimUploader().UploadFile(RequestForFile(content), listener_), content.size());
     EXPECT_THAT(SlicesSent(), AnyOf(3, 4));
     EXPECT_TRUE(Stored() == content);
-    // One of the broken upload's may have come to the store after its end.
+    // A slice of the upload that broke off may have reached the store after that upload's end.
     ASSERT_THAT(listener_->progress.size(), AnyOf(3, 4));
     EXPECT_GT(listener_->progress.front().second, 2 * kMiB);
     EXPECT_EQ(listener_->progress.back(), std::pair(content.size(), content.size()));

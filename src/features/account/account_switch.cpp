@@ -1,4 +1,5 @@
-// The platform's client may have another player than the game: he can take over.
+// Switches accounts: when the platform's client has another player than the game, that player can
+// take over the game.
 #include "account/login_helper.h"
 #include "account/player.h"
 #include "base/log.h"
@@ -10,7 +11,8 @@ namespace pelmo {
 
 OrvaResult OrvaLoginHelperImpl::IsAccountSameAsPelmo(bool* same) {
   const OrvaID player = CurrentPlayer();
-  // Before the start there is no player, and the connector must not belong to whoever asks then.
+  // Before the library is started there is no player. The connector isn't made then either: it
+  // belongs to the thread that first uses it, which must be the host's.
   if (player == 0 || !PelmoConnector::Instance().IsConnected()) return kFailure;
   if (same != nullptr) *same = false;
   const PelmoUser user = pelmo_user_.Get();
@@ -40,7 +42,7 @@ OrvaResult OrvaLoginHelperImpl::AsyncSwitchAccount(const OrvaBaseString& user_da
   AddSignIn(run, usid);
   run->OnMainThread();
   run->Then([=] {
-    // The client may have had another player by the time of the answer.
+    // The client's player may have changed before the answer came.
     const OrvaID player = CurrentPlayer();
     const PelmoUser user = asked.Is(CurrentAccount(), player) ? asked : self->pelmo_user_.Get();
     SetPlayer({.id = player, .name = user.nickname, .picture_url = user.avatar});

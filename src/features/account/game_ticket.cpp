@@ -9,7 +9,7 @@
 namespace pelmo {
 namespace {
 
-/// What both kinds of credentials have.
+/// Reads the fields that both kinds of credentials have in common.
 template <typename Credential>
 std::optional<GameTicketInfo> Convert(const Credential& credential, OrvaID player) {
   ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]ConvertUserGameInfoToGameTicket");

@@ -1,4 +1,4 @@
-// A player's ticket for a game, as those bring it who sign him in.
+// Reads a player's ticket for a game from the credentials that the sign-in brings.
 #pragma once
 
 #include <optional>
@@ -16,10 +16,10 @@ namespace pelmo {
 
 // Nothing for a credential that is too long for a ticket.
 
-/// From the platform's web site.
+/// Reads the credential that the platform's web site sends.
 std::optional<GameTicketInfo> ConvertUserGameInfoToGameTicket(
     const ::orva::GameCredential& credential);
-/// From the platform's client.
+/// Reads the credential that the platform's client sends.
 std::optional<GameTicketInfo> ConvertUserGameInfoToGameTicket(
     const ::orva::orva_game_protocol::OrvaGameCredentialInfo& credential);
 

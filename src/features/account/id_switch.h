@@ -1,4 +1,4 @@
-// Players who are shown under another identifier than their real one.
+// Translates between the real identifiers of players and those under which they are shown.
 #pragma once
 
 #include <map>
@@ -15,15 +15,16 @@ class OrvaIDSwitch {
   void AddPair(OrvaID real_id, OrvaID display_id);
   bool HasPairs() const;
 
-  /// `display_id` itself when nobody is shown under it.
+  /// `display_id` itself when no player is shown under it.
   OrvaID GetRealOrvaID(OrvaID display_id) const;
-  /// 0 for somebody unknown. An identifier that is shown already comes back as it is.
+  /// 0 for an unknown player. When `real_id` is a shown identifier already, it is answered as it
+  /// is.
   OrvaID GetOrvaDisplayID(OrvaID real_id) const;
 
  private:
   OrvaIDSwitch() = default;
 
-  Guarded<std::map<OrvaID, OrvaID>> id_map_;  // from real ones to those that are shown
+  Guarded<std::map<OrvaID, OrvaID>> id_map_;  // from real identifiers to shown ones
 };
 
 }  // namespace pelmo

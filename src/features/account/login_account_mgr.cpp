@@ -14,7 +14,7 @@
 namespace pelmo {
 namespace {
 
-/// Takes over what is not empty. Of the secrets only the names reach the log.
+/// Copies the members of `info` that are not empty. Only the names of secret members are logged.
 template <class Info>
 void Update(std::string_view operation, const Info& info, Guarded<Info>* kept,
             std::initializer_list<std::pair<const char*, OrvaBaseString Info::*>> secrets) {

@@ -1,9 +1,10 @@
-// The accounts at the platform's partners, which "orva/login_account_mgr.h" gives to others.
+// The player's accounts at the platform's partners, which games read through
+// "orva/login_account_mgr.h".
 #pragma once
 
 namespace pelmo {
 
-/// They belong to a player who has gone. That there has been a ticket stays true.
+/// Forgets the accounts when their player has gone. It is still remembered that there was a ticket.
 void ForgetLoginAccounts();
 
 }  // namespace pelmo

@@ -20,7 +20,7 @@ std::string Signer() {
   return signer.empty() && OrvaSDKGlobal::Instance().IsDevMode() ? "NONE" : signer;
 }
 
-/// Redirects are answers here.
+/// Sends a request to the login site. A redirect is not followed, since its address is the answer.
 bool Ask(const std::string& path, const std::string& cookie, HttpClientResponse* response) {
   const HttpClientRequest request{.type = HttpClientRequest::kGet,
                                   .url = LoginSiteUrl(path),

@@ -34,7 +34,8 @@ OrvaResult OrvaLoginHelperImpl::AsyncAcquirePlatformSessionTicket(const OrvaBase
   ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]AsyncAcquirePlatformSessionTicket");
   if (CurrentPlayer() == 0) return kFailure;
   return PostOperation([tag = std::string(user_data)] {
-    auto event = NewEvent<OrvaAcquirePlatformSessionTicketResult>(tag);  // another may sign in
+    // Made before the request, so that the event names the player who has asked.
+    auto event = NewEvent<OrvaAcquirePlatformSessionTicketResult>(tag);
     ::orva::GetAuthSessionTicketRequest request;
     request.mutable_player()->set_orvaid(event->player);
     request.mutable_player()->set_gameid(CurrentGame());
@@ -55,7 +56,8 @@ OrvaResult OrvaLoginHelperImpl::AsyncRequestPlatformGameNickname(const OrvaGameI
                      "[OrvaLoginHelperImpl]AsyncRequestPlatformGameNickname game id is invalid");
   }
   return PostOperation([game_id, tag = std::string(user_data)] {
-    auto event = NewEvent<OrvaRequestPlatformGameNicknameResult>(tag);  // another may sign in
+    // Made before the request, so that the event names the player who has asked.
+    auto event = NewEvent<OrvaRequestPlatformGameNicknameResult>(tag);
     event->platform_game_id = game_id;
     event->platform_nickname = GetPlayer().name;
     ::orva::QueryThirdpartyGamePlatformUserProfileRequest request;
@@ -100,7 +102,7 @@ void OrvaLoginHelperImpl::OnDisconnected() {
   Async_task_mgr::Instance().PostMainThreadTask([] { GetAccountSwitchWindow()->Close(); });
   pelmo_user_.Set({});
   std::lock_guard lock(client_info_lock_);
-  has_client_info_ = false;  // the next client may have another player
+  has_client_info_ = false;  // the client that starts next may have another player
 }
 
 void OrvaLoginHelperImpl::OnPelmoUser(uint64_t account, OrvaID player) {

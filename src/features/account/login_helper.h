@@ -1,7 +1,8 @@
-// Signs players in and tells who plays. The player himself is kept in "account/player.h".
+// Signs players in, and tells games who is signed in. "account/player.h" keeps the player.
 //
-// A sign-in goes through the platform's client when that runs, else a person signs in on a page of
-// the login site. Both bring a login at that site, and it brings the player.
+// A sign-in goes through the platform's client when the client runs; otherwise the player signs in
+// on a page of the login site. Both ways lead to a login at that site, with which the site is then
+// asked for the player.
 #pragma once
 
 #include <atomic>
@@ -29,7 +30,8 @@ struct PelmoUser {
   std::string avatar;
 
   bool is_known() const { return pelmo_id != 0 || orva_id != 0; }
-  /// The client may have told only one of the two.
+  /// Whether this is the user with that account or player number. The client may have told only one
+  /// of the two.
   bool Is(uint64_t account, OrvaID player) const {
     return (pelmo_id != 0 && pelmo_id == account) || (orva_id != 0 && orva_id == player);
   }
@@ -39,7 +41,8 @@ class OrvaLoginHelperImpl final : public IOrvaLoginHelper,
                                   public PelmoReceiver,
                                   public std::enable_shared_from_this<OrvaLoginHelperImpl> {
  public:
-  /// Under which number the platform lists the running game; 0 when it does not. Blocks.
+  /// Finds the number under which the platform lists the running game; 0 when it lists none. It may
+  /// wait for the servers.
   using FindPlatformGame = std::function<OrvaGameID()>;
   void SetFindPlatformGame(FindPlatformGame find) { find_platform_game_ = std::move(find); }
 
@@ -55,12 +58,13 @@ class OrvaLoginHelperImpl final : public IOrvaLoginHelper,
   void OnConnected() override;
   void OnServerPush(const PelmoMessage&) override {}
   void OnDisconnected() override;
-  /// The client tells who its user is now. When that is somebody else, it is asked for him anew.
+  /// Called when the client tells who its user is now. When that is another one than before, the
+  /// client is asked for the user's name and picture.
   void OnPelmoUser(uint64_t account, OrvaID player);
 
  private:
   using Chain = std::shared_ptr<Promise>;
-  /// The login at the site that a run brings, for its later steps.
+  /// The login at the platform's web site, which a step of the sign-in obtains for the later ones.
   using Usid = std::shared_ptr<std::string>;
 
   void AskPelmoUser();
@@ -85,14 +89,14 @@ class OrvaLoginHelperImpl final : public IOrvaLoginHelper,
   void AsyncAccountSwitchWindow(const Chain& run);
   void OnAccountSwitchResult(OrvaResult result, const std::string& user_data);
 
-  std::atomic<bool> is_busy_ = false;  // with a sign-in or a switch
+  std::atomic<bool> is_busy_ = false;  // a sign-in or a switch of accounts is under way
   FindPlatformGame find_platform_game_ = [] { return OrvaGameID{0}; };
   Guarded<PelmoUser> pelmo_user_;
-  std::atomic<bool> client_hangs_ = false;  // it has left a question unanswered
+  std::atomic<bool> client_hangs_ = false;  // the client has left a question unanswered
   std::mutex client_info_lock_;
   std::condition_variable_any client_info_came_;
   bool has_client_info_ = false;
-  Guarded<std::function<void(bool)>> connection_waiter_;  // of a run that waits for the client
+  Guarded<std::function<void(bool)>> connection_waiter_;  // a sign-in that waits for the client
 };
 
 }  // namespace pelmo

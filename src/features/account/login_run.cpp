@@ -47,8 +47,8 @@ OrvaResult OrvaLoginHelperImpl::AsyncPelmoLogin(const uint32_t&, const OrvaBaseS
   return kSuccess;
 }
 
-/// Also of a switch: with the login at the site comes the player, and the platform hears that he
-/// plays.
+/// Adds the last steps of a sign-in or of a switch of accounts: the login site is asked for the
+/// player, and the platform is told that this player has started the game.
 void OrvaLoginHelperImpl::AddSignIn(const Chain& run, const Usid& usid) {
   run->Then([=] { SyncQueryOrvaTicket(*usid) ? run->Resolve() : run->Reject(); });
   run->Then([self = shared_from_this(), run] {
@@ -58,7 +58,7 @@ void OrvaLoginHelperImpl::AddSignIn(const Chain& run, const Usid& usid) {
   });
 }
 
-/// A client that is only starting is waited for.
+/// Finds out whether the platform's client runs. A client that is just starting is waited for.
 void OrvaLoginHelperImpl::CheckCouldQuickLogin(const Chain& run,
                                                const std::shared_ptr<bool>& could) {
   const auto answer = [=](bool is_connected) {
@@ -69,8 +69,8 @@ void OrvaLoginHelperImpl::CheckCouldQuickLogin(const Chain& run,
     ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]could{} quick login", client_hangs_ ? " not" : "");
     return answer(!client_hangs_);
   }
-  // The end of an earlier link is told within the call. What is told of the new one comes later, on
-  // this thread.
+  // `ConnectToPelmo` reports the end of an earlier link before it returns, and events of the new
+  // link come later on this same thread. So the waiter that is set now gets only the latter.
   if (PelmoConnector::Instance().ConnectToPelmo()) return connection_waiter_.Set(answer);
   ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]could not quick login");
   answer(false);
@@ -93,8 +93,8 @@ void OrvaLoginHelperImpl::AsyncShowLoginWindow(const Chain& run, const Usid& usi
   run->Reject();
 }
 
-/// A game looks for the player's saves as soon as he has signed in, and the client says where they
-/// are.
+/// Waits until the client has sent its information about the player: it names the folder of the
+/// player's saves, for which a game looks as soon as the sign-in has succeeded.
 void OrvaLoginHelperImpl::WaitForClientInfo() {
   if (!PelmoConnector::Instance().IsConnected()) return;
   const WaitsForOthers mark;
@@ -103,7 +103,7 @@ void OrvaLoginHelperImpl::WaitForClientInfo() {
                              [this] { return has_client_info_; });
 }
 
-/// The game may begin the next one in its handler.
+/// Ends the sign-in, and only then tells the game, whose handler may begin the next one.
 void OrvaLoginHelperImpl::OnLoginFinished(OrvaResult result, const std::string& user_data) {
   if (result == kSuccess) {
     ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]Login success");

@@ -12,10 +12,11 @@ namespace pelmo {
 /// "https://HOST" and the path with its query.
 std::string LoginSiteUrl(std::string_view path);
 
-/// The cookie that tells the site who asks.
+/// The cookie that carries the player's login.
 std::string UsidCookie(const std::string& usid);
 
-/// What "name=" has in a text of cookies, up to the next ";". Nothing is different from empty.
+/// Finds the value of a cookie in a text of "name=value" pairs with ";" between them. False when
+/// there is no such cookie; the value of one that is there may be empty.
 bool FindCookie(const std::string& cookies, std::string_view name, std::string* value);
 
 /// The last of the header lines that begin with one of the names. Empty when there is none.

@@ -32,7 +32,8 @@ void Update(Player& player, const Player& news) {
   }
 }
 
-/// The player himself comes last: who sees him finds all that is his.
+/// Updates what the rest of the library reads. The player's number comes last: a component that
+/// sees it then finds everything else up to date.
 void Publish(const Player& player) {
   CommonInfo& common = CommonInfo::Instance();
   const std::pair<TextKey, const std::string&> texts[] = {
@@ -59,7 +60,7 @@ Guarded<LeavingCallback>& LeavingCall() {
   return call;
 }
 
-/// Whether he is another one than before.
+/// Makes `player` the current one. True when another player was current before.
 bool SignIn(Players& players, const Player& player) {
   Player& current = players.current;
   const bool is_other = !IsSame(current, player);

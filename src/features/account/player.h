@@ -1,8 +1,9 @@
-// Who plays, and all that belongs to him.
+// The player who is signed in, with the tickets and texts that belong to this player.
 //
-// Two say it: the sign-in, and the platform's client, whose player counts only while nobody is
-// signed in. What the rest of the library needs of him is put in its place here: the common values,
-// the tickets of calls to the servers, the name in quality reports.
+// A player comes from a sign-in, or from the platform's client; the client's player counts only
+// while nobody has signed in. Setting a player here also updates what the rest of the library
+// reads: the common values, the tickets of calls to the servers, and the account in quality
+// reports.
 #pragma once
 
 #include <cstdint>
@@ -15,13 +16,13 @@
 
 namespace pelmo {
 
-/// What is empty is not known.
+/// Empty members are unknown.
 struct Player {
   OrvaID id = 0;
   uint64_t account = 0;
   std::string name;
   std::string picture_url;
-  std::string usid;  // his login at the platform's web site
+  std::string usid;  // the player's login at the platform's web site
 
   // Tickets: for calls to the servers, and for web pages of the platform
   std::optional<GameTicketInfo> game_ticket;
@@ -30,24 +31,27 @@ struct Player {
   std::string sign_ticket;
 };
 
-/// Signs a player in. Of the one who plays already only what is known now changes; of another one
-/// nothing stays.
+/// Signs a player in. When this player is signed in already, only members that are not empty are
+/// updated; when another one was, nothing of that player stays.
 void SetPlayer(const Player& player);
 
-/// All but the game ticket.
+/// The signed-in player, without the game ticket.
 Player GetPlayer();
 
-/// Called before another player takes the place of the one who plays, while nobody does.
+/// Sets a function that is called between two players: when `leaving` isn't signed in any more, and
+/// `next` isn't yet.
 void BeforeOtherPlayer(std::function<void(OrvaID leaving, OrvaID next)> call);
 
-/// Called when another player has signed in and all that is his is in its place.
+/// Sets a function that is called when another player has signed in and everything about this
+/// player has been updated.
 void OnOtherPlayer(std::function<void()> call);
 
-/// Takes the client's player. Nobody else is replaced: false when another one plays. Of the one who
-/// plays already he renews the tickets.
+/// Signs in the player of the platform's client, unless another player is signed in: then the
+/// answer is false. When this player is signed in already, the tickets are renewed.
 bool SetClientPlayer(const Player& player);
 
-/// The client has new tickets for its player. He has them as soon as he plays: true when he does.
+/// Takes new tickets for the player of the platform's client. True when that player is signed in;
+/// else the tickets are kept until this is so.
 bool RenewClientTickets(const std::string& web_ticket, const std::string& sign_ticket);
 
 }  // namespace pelmo

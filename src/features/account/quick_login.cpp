@@ -72,8 +72,10 @@ void OrvaLoginHelperImpl::AsyncQuickLogin(bool asks_player, const Chain& run, co
   });
 }
 
-/// A client that hangs fails the chain. When it answers after all, that counts for the next one.
-/// Answers wait while the game is busy, and so does the patience: but for one of its steps.
+/// Asks the client, and rejects the chain when no answer comes within `patience`. A late answer
+/// shows that the client doesn't hang any more, which counts for the next sign-in. The patience is
+/// counted in steps, on the host's thread: while the game is busy and can't receive answers, at
+/// most one step passes.
 void OrvaLoginHelperImpl::AskClient(PlatformSDKProtocol question, uint32_t patience,
                                     const Chain& chain, PelmoConnector::ReplyCallback on_reply) {
   constexpr int kSteps = 10;

@@ -16,7 +16,7 @@
 namespace pelmo {
 namespace {
 
-/// The player that the login site names, if its answer is sound.
+/// Reads the player from the login site's answer. False when the answer is not valid.
 bool ReadPlayer(const std::string& body, Player* player) {
   Json::Value answer;
   std::string error;

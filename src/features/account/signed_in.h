@@ -1,4 +1,5 @@
-// From a login at the platform's web site to a player who plays. Both block.
+// Turns a login at the platform's web site into a signed-in player. The functions wait for the
+// servers.
 #pragma once
 
 #include <string>
@@ -7,18 +8,18 @@
 
 namespace pelmo {
 
-/// Asks the login site for the player and his ticket, and signs him in. False when the log says
-/// why.
+/// Asks the login site for the player and the player's game ticket, and signs the player in. When
+/// that fails, the answer is false and the log says why.
 bool SyncQueryOrvaTicket(const std::string& usid);
 
-/// Asks for his name and picture.
+/// Asks for the player's name and picture.
 bool SyncQueryUserInfo();
 
-/// Tells the platform that he has started the game, which it may know under a number of its own. 0:
-/// it does not know it.
+/// Tells the platform that the player has started the game. `platform_game_id` is the number under
+/// which the platform lists the game; 0 when it lists none.
 void MarkUserStarted(OrvaGameID platform_game_id);
 
-/// With its scheme: "//a/b.png" is "https://a/b.png".
+/// Adds the missing scheme to an address: "//a/b.png" becomes "https://a/b.png".
 std::string AbsoluteAvatarUrl(const std::string& url);
 
 }  // namespace pelmo

@@ -14,7 +14,7 @@ namespace {
 constexpr OrvaGameID kGame = 2000123;
 constexpr OrvaID kPlayer = 700001, kOther = 700002;
 
-/// The platform's side.
+/// Tests the role of the platform's program.
 class ContentTest : public platform::FolderTest, public IOrvaEvent {
  protected:
   ContentTest() { std::filesystem::create_directories(Path("user/dlc")); }

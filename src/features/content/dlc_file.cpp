@@ -23,7 +23,7 @@ std::optional<std::string> OrvaDlcHelperImpl::FindDataFolder(std::string_view ca
                    game_id);
 }
 
-/// The old file stays until the new one is whole.
+/// Replaces the file in one step: a reader finds the old file or the complete new one.
 bool OrvaDlcHelperImpl::SaveDlcInstallFile(OrvaGameID game_id) {
   ORVA_LOG(kTrace, "[OrvaDlcHelper][SaveDlcInstallFile] Call");
   const auto data_folder = FindDataFolder("SaveDlcInstallFile", game_id);
@@ -95,7 +95,8 @@ bool OrvaDlcHelperImpl::ParseDlcInstallFile(OrvaGameID game_id, bool reload) {
   return true;
 }
 
-/// What only the store knows stays.
+/// Takes over what the file says of installed content. Members that only the store knows, such as
+/// the price, keep their values.
 void OrvaDlcHelperImpl::MergeInstalled(OrvaDlcStateInfo dlc) {
   OrvaDlcStateInfo* known = GetDlcInfoById(dlc.dlc_id);
   if (known == nullptr) {

@@ -29,7 +29,8 @@ bool OrvaDlcHelperImpl::Initialize(const OrvaDlcInitInfo* init) {
     return GetDlcListFromPlatform();
   }
 
-  // Without an end it does not fit, and without a parent it would be the root folder.
+  // A path without a terminating zero has been cut off, and one without a parent would make the
+  // root folder the place of the data: both are refused.
   const char16_t* end = std::find(std::begin(init->folder_path), std::end(init->folder_path), 0);
   const std::string data_folder =
       Common::GetFolderOfPath(platform::ToUtf8({init->folder_path, end}));
@@ -144,7 +145,7 @@ OrvaDlcStateInfo* OrvaDlcHelperImpl::GetDlcInfoById(OrvaDlcID dlc_id) {
   return found != dlcs_.end() ? &*found : nullptr;
 }
 
-/// What an update does not say stays. A price of 0 says nothing.
+/// Members that are empty in `update` keep their values, and so does a price when the new one is 0.
 void OrvaDlcHelperImpl::UpdateDlcInfo(const OrvaDlcStateInfo& update) {
   ScopedCriticalSection lock(lock_);
   for (OrvaDlcStateInfo& dlc : dlcs_) {
@@ -164,7 +165,8 @@ void OrvaDlcHelperImpl::UpdateDlcInfo(const OrvaDlcStateInfo& update) {
   ORVA_LOG(kTrace, "[OrvaDlcHelper]UpdateDlcInfo, size = [{}], update_all = [{}]", dlcs_.size(), 0);
 }
 
-/// What another player's file has told stays: he may come back.
+/// Forgets what was read from `state_file`. The records of other players stay, since these players
+/// may come back.
 void OrvaDlcHelperImpl::ResetDlcInfo(OrvaGameID game_id, const std::string& state_file) {
   ORVA_LOG(kTrace, "[OrvaDlcHelper][ResetDlcInfo]game_id:{}", game_id);
   ScopedCriticalSection lock(lock_);

@@ -1,7 +1,8 @@
-// Additional content, as the rest of the library sees it: with what comes over the game pipe.
+// Additional content, with the operations that only the library itself may call.
 //
-// One object serves both roles. Which one, `Initialize` says, not the library's own kind. What it
-// waits for is never waited for under its lock.
+// One class serves two roles: in a game it asks the platform's program over the game pipe, and in
+// that program it answers games. `Initialize` says which role this process has. No operation waits
+// for another process while it holds the lock.
 #pragma once
 
 #include <map>
@@ -37,20 +38,21 @@ class OrvaDlcHelperImpl final : public OrvaDlcHelper {
   void SaveAllDlcInstallFiles() override;
   bool SyncDlcInfoToGame(OrvaGameID game_id) override;
 
-  // In a game. Nothing happens before `Initialize`.
+  // In a game. These do nothing before `Initialize`.
   void OnPlatformConnected();
-  /// What has not been answered never will be.
+  /// Called when the platform's program has gone: requests without an answer fail.
   void OnPlatformGone();
   void OnOtherPlayer(OrvaID player);
   void OnPlatformPackage(const GameMessage& package);
 
   // In the platform's program
-  /// Who plays a game.
+  /// Sets the player of a game.
   void SetCurrentOrvaId(OrvaGameID game_id, OrvaID player);
-  /// A game asks for its list. It gets one as soon as there is something to tell, and again when
-  /// the store has told more.
+  /// Called when a game asks for its list of content. The game gets the list as soon as one is
+  /// known, and again when the store has answered.
   void OnListRequest(OrvaGameID game_id);
-  /// A game asks for a removal. False when none begins, and nobody tells the game.
+  /// Called when a game asks for a removal. False when none begins: the caller must then tell the
+  /// game.
   bool OnRemoveRequest(OrvaGameID game_id, OrvaDlcID dlc_id);
 
  private:
@@ -59,18 +61,19 @@ class OrvaDlcHelperImpl final : public OrvaDlcHelper {
     enum Kind { kInstall, kRemoval } kind = kInstall;
     OrvaDlcID dlc_id = 0;
     std::string user_data;
-    OrvaID player = 0;  // for whom, in a game
+    OrvaID player = 0;  // the player who has asked for it; set in a game only
   };
 
   OrvaDlcHelperImpl() = default;
 
-  // What is known
-  /// To be called and used under the lock. Null when there is none.
+  // The known content
+  /// Null when there is none with that number. The caller holds the lock as long as it uses the
+  /// answer.
   OrvaDlcStateInfo* GetDlcInfoById(OrvaDlcID dlc_id);
   void UpdateDlcInfo(const OrvaDlcStateInfo& update);
   void ResetDlcInfo(OrvaGameID game_id, const std::string& state_file);
   OrvaID GetCurrentOrvaId(OrvaGameID game_id);
-  /// Of this game.
+  /// The player of this game.
   OrvaID GetPlayer() const;
 
   // The list
@@ -81,7 +84,8 @@ class OrvaDlcHelperImpl final : public OrvaDlcHelper {
 
   // Installations and removals
   bool IsBusy(std::string_view caller) const;
-  /// The operation, if that is what is under way. Then others may begin.
+  /// Ends the operation that is under way, if it is this one, and answers it. Others may begin
+  /// then.
   std::optional<Operation> End(Operation::Kind kind, OrvaDlcID dlc_id);
   void OnInstallEnded(OrvaDlcID dlc_id, OrvaResult result);
   void OnRemovalEnded(OrvaDlcID dlc_id, OrvaResult result);
@@ -89,13 +93,13 @@ class OrvaDlcHelperImpl final : public OrvaDlcHelper {
   OrvaResult Uninstall(OrvaGameID game_id, OrvaID player, OrvaDlcID dlc_id);
   bool UninstallOne(size_t index, OrvaID player);
 
-  /// In two ways the log speaks of pipes.
+  /// Words for log lines about pipes, which differ between operations.
   struct Wording {
     std::string_view no_pipe, pipe, data;
   };
   static constexpr Wording kIdWording{"pipe id = ", "pipe id = ", "data"};
   static constexpr Wording kPipeWording{"pipe", "pipe_id = ", "pipe data"};
-  /// To the game; in a game to the platform.
+  /// Sends a package to the game; in a game, to the platform's program.
   static bool Send(std::string_view caller, const Wording& wording, OrvaGameID game_id,
                    const GameMessage& package);
 
@@ -112,16 +116,16 @@ class OrvaDlcHelperImpl final : public OrvaDlcHelper {
   // In a game
   bool is_game_ = false;
   OrvaGameID game_id_ = 0;
-  OrvaID player_id_ = 0;  // 0: who is signed in
+  OrvaID player_id_ = 0;  // 0: the player who is signed in
   bool has_list_ = false;
-  std::optional<std::string> list_request_;  // its user data
+  std::optional<std::string> list_request_;  // user data of the request that waits for its answer
 
   // In the platform's program
   std::map<OrvaGameID, std::string> data_folders_;
   std::map<OrvaGameID, OrvaID> players_;
   std::set<OrvaGameID> games_to_save_;
-  std::set<OrvaGameID> known_games_;    // whose list can be told
-  std::set<OrvaGameID> asking_games_;   // which want to know their list
+  std::set<OrvaGameID> known_games_;    // games whose list is known
+  std::set<OrvaGameID> asking_games_;   // games that have asked for their list
   std::set<std::string> read_folders_;  // whose file has been read
 };
 

@@ -119,7 +119,8 @@ void OrvaDlcHelperImpl::OnPlatformPackage(const GameMessage& package) {
   }
 }
 
-/// The platform may have begun it on its own: the game hears of that too.
+/// Called when an installation has ended. The game is told also when the platform has begun it by
+/// itself.
 void OrvaDlcHelperImpl::OnInstallEnded(OrvaDlcID dlc_id, OrvaResult result) {
   ScopedCriticalSection lock(lock_);
   if (!is_game_) return;
@@ -148,7 +149,7 @@ void OrvaDlcHelperImpl::OnPlatformGone() {
 
 // In the platform's program
 
-/// Another game's content is not for this one to remove.
+/// A game may remove only its own content.
 bool OrvaDlcHelperImpl::OnRemoveRequest(OrvaGameID game_id, OrvaDlcID dlc_id) {
   ScopedCriticalSection lock(lock_);
   const OrvaDlcStateInfo* dlc = GetDlcInfoById(dlc_id);
@@ -188,7 +189,7 @@ bool OrvaDlcHelperImpl::RemoveDlc(OrvaDlcID dlc_id, OrvaID player) {
 void OrvaDlcHelperImpl::DoRemoveDlc(OrvaGameID game_id, OrvaID player, OrvaDlcID dlc_id) {
   ORVA_LOG(kTrace, "[OrvaDlcHelper][DoRemoveDlc] Call");
   const OrvaResult result = Uninstall(game_id, player, dlc_id);
-  End(Operation::kRemoval, dlc_id);  // who hears of it may begin the next one
+  End(Operation::kRemoval, dlc_id);  // first, since the game may begin the next one when told
   FireEnd<DlcUninstallFinished>(player, game_id, dlc_id, {}, result);
   SyncDlcInfoToGame(game_id);
 
@@ -213,8 +214,8 @@ OrvaResult OrvaDlcHelperImpl::Uninstall(OrvaGameID game_id, OrvaID player, OrvaD
   }
 }
 
-/// The record changes only once the content is gone: until then it can be tried again. Content lies
-/// on the machine for all players.
+/// Removes one piece of content. Its record changes only after that has succeeded, so that a
+/// removal which failed can be tried again. All players of the machine share the content's files.
 bool OrvaDlcHelperImpl::UninstallOne(size_t index, OrvaID player) {
   const bool removes_files = SettingInt(Setting::kRemoveContentFiles) != 0;
   const OrvaDlcStateInfo old = [&] {

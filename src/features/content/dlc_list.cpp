@@ -13,7 +13,7 @@ namespace {
 
 namespace protocol = ::orva::orva_game_protocol;
 
-/// A text, or a number as its text. 0 when it does not begin with a digit.
+/// Reads the content's number, which may be JSON text or a number. 0 when there is none.
 OrvaDlcID ReadId(const Json::Value& element) {
   const Json::Value* id = FindJsonMember(element, "id");
   if (id == nullptr) return 0;
@@ -38,7 +38,7 @@ bool GetProductId(const Json::Value& element, int32_t* product_id) {
   return member == nullptr || member->isInt();
 }
 
-/// What the store says of one piece. False when a member is of another type than it should be.
+/// Reads the store's entry for one piece of content. False when a member has the wrong type.
 bool ReadStoreEntry(const Json::Value& element, OrvaDlcStateInfo* dlc) {
   for (const char* name : {"name", "description", "original_price", "discount_price", "version"}) {
     if (FindJsonMember(element, name) == nullptr) {
@@ -69,7 +69,7 @@ void OrvaDlcHelperImpl::OnPlatformConnected() {
   GetDlcListFromPlatform();
 }
 
-/// The old player's list says nothing of him.
+/// Called when another player has signed in: the list of the last player doesn't count any more.
 void OrvaDlcHelperImpl::OnOtherPlayer(OrvaID player) {
   {
     ScopedCriticalSection lock(lock_);
@@ -145,7 +145,7 @@ void OrvaDlcHelperImpl::OnListRequest(OrvaGameID game_id) {
   {
     ScopedCriticalSection lock(lock_);
     asking_games_.insert(game_id);
-    // An empty list would say that the game has all it can have.
+    // Nothing is sent yet: a game would take an empty list for the complete one.
     if (!known_games_.contains(game_id)) return;
   }
   SyncDlcInfoToGame(game_id);
@@ -173,7 +173,7 @@ void OrvaDlcHelperImpl::SetDlcInfoJson(OrvaGameID game_id, const char* json_text
   SyncDlcInfoToGame(game_id);
 }
 
-/// False when this is no list.
+/// Reads the store's list. False when the text is no such list.
 bool OrvaDlcHelperImpl::ParseResponse(OrvaGameID game_id, std::string_view text) {
   ORVA_LOG(kTrace, "[OrvaDlcHelper]ParseResponse, rsp={}", Redact(text));
   Json::Value document;
@@ -194,7 +194,7 @@ bool OrvaDlcHelperImpl::ParseResponse(OrvaGameID game_id, std::string_view text)
       continue;
     }
     ScopedCriticalSection lock(lock_);
-    if (GetDlcInfoById(dlc.dlc_id) != nullptr) {  // which version there is, the installation says
+    if (GetDlcInfoById(dlc.dlc_id) != nullptr) {  // the installed version is known from the file
       dlc.version.clear();
       dlc.version_number = 0;
     }
@@ -231,7 +231,7 @@ bool OrvaDlcHelperImpl::SyncDlcInfoToGame(OrvaGameID game_id) {
       info.set_is_installed(dlc.IsInstalledFor(player) ? 1 : 0);
     }
   }
-  if (package.ByteSizeLong() > OrvaNamedPipe::kLargestPackage) {  // the game can do without these
+  if (package.ByteSizeLong() > OrvaNamedPipe::kLargestPackage) {  // descriptions can be left out
     for (protocol::OrvaDlcInfo& info : *list.mutable_dlc_info()) info.clear_description();
   }
   return Send("SyncDlcInfoToGame", kIdWording, game_id, package);

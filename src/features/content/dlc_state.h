@@ -1,4 +1,4 @@
-// What is known of one piece of additional content.
+// The state of one piece of additional content.
 #pragma once
 
 #include <algorithm>
@@ -30,12 +30,12 @@ struct OrvaDlcStateInfo {
   double original_price = 0;
   double discount_price = 0;
   std::vector<OrvaDlcUserState> players;
-  std::string state_file;  // which has told of it last; each player has his own
+  std::string state_file;  // the file that was read last for this content; each player has one
   uint64_t finished_bytes = 0;
   uint64_t total_bytes = 0;
   bool need_download = false;
 
-  /// Null when nothing is known of him.
+  /// The content's state for a player; null when none is known.
   const OrvaDlcUserState* FindPlayer(OrvaID player) const {
     const auto found = std::ranges::find(players, player, &OrvaDlcUserState::player);
     return found != players.end() ? &*found : nullptr;

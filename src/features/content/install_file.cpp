@@ -25,7 +25,7 @@ constexpr TextMember kTexts[] = {{"install_path", &OrvaDlcStateInfo::install_pat
                                  {"sub_path", &OrvaDlcStateInfo::sub_path},
                                  {"version", &OrvaDlcStateInfo::version}};
 
-/// Numbers are texts; one that cannot be read is 0.
+/// Reads a number, which the file holds as text. A text that is no number gives 0.
 bool ReadNumber(const Json::Value& object, const char* name, uint64_t* number) {
   std::string text;
   if (!GetJsonString(object, name, true, &text)) return false;
@@ -33,7 +33,7 @@ bool ReadNumber(const Json::Value& object, const char* name, uint64_t* number) {
   return true;
 }
 
-/// A number will do.
+/// Reads a flag, which may also be written as a number.
 bool ReadSwitch(const Json::Value& object, const char* name, bool* value) {
   const Json::Value* member = FindJsonMember(object, name);
   if (member == nullptr) return true;
@@ -42,7 +42,7 @@ bool ReadSwitch(const Json::Value& object, const char* name, bool* value) {
   return true;
 }
 
-/// Its 32 bits, however they were written.
+/// Reads the product's number. Other programs write its 32 bits with or without a sign.
 bool ReadProductId(const Json::Value& entry, int32_t* product_id) {
   const Json::Value* member = FindJsonMember(entry, "product_id");
   if (member == nullptr) return true;

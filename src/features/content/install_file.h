@@ -1,5 +1,5 @@
-// "InstallFile.conf", in which the platform's program keeps what is installed. Here is one entry
-// of its list.
+// Reads and writes the entries of "InstallFile.conf", in which the platform's program records the
+// installed content:
 //
 //   {"dlc_install_list":[{"dlc_id":"1001","download_versionnum":"0","finished_bytes":"0",
 //   "install_list":[{"install_time":"...","is_installed":true,"user_id":"700001"}],
@@ -16,7 +16,7 @@
 namespace pelmo {
 
 Json::Value WriteInstallEntry(const OrvaDlcStateInfo& dlc);
-/// What is missing keeps its first value. Nothing when a member is of another type.
+/// Missing members keep their default. Nothing when a member has the wrong type.
 std::optional<OrvaDlcStateInfo> ReadInstallEntry(const Json::Value& entry);
 
 }  // namespace pelmo

@@ -12,7 +12,7 @@ namespace {
 
 constexpr size_t kLongestProgramName = 519;
 
-/// Links count as what they lead to.
+/// Whether `path` lies below `folder` after all links have been followed.
 bool IsBelow(const std::string& folder, const std::string& path) {
   return platform::RealPath(path).starts_with(platform::RealPath(folder) + '\\');
 }

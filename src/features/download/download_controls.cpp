@@ -1,4 +1,4 @@
-// What callers do with tasks that they have.
+// Operations on existing tasks: pause, resume, cancel and limits.
 #include <algorithm>
 #include <utility>
 
@@ -71,7 +71,8 @@ bool DownloadMgrImpl::StopOrDeleteTask(const Download_task_desc& task) {
   return true;
 }
 
-/// A running task of the library waits again, in front of those that have not begun.
+/// Pauses a task. One that runs in the download library goes back to its queue, in front of those
+/// that have not begun.
 bool DownloadMgrImpl::pause(uint32_t task_id) {
   ORVA_LOG(kTrace, "Download_mgr::Pimpl pause");
   std::lock_guard lock(lock_);

@@ -1,4 +1,5 @@
-// Who makes the transfers: the download library, or this one for small files.
+// The interface of the two engines that make transfers: the separate download library, and this
+// library itself for small files.
 #pragma once
 
 #include <compare>
@@ -14,10 +15,10 @@ namespace pelmo {
 
 using Vandu::kNoDownload;
 
-/// As callers name them.
+/// The types of downloads, with the numbers that callers use.
 enum class DownloadType : uint32_t { kLibrary = 0, kHttp = 1 };
 
-/// A task as its engine knows it.
+/// A task's engine, and the task's number there.
 struct EngineTask {
   DownloadType type = DownloadType::kLibrary;
   uint32_t id = kNoDownload;
@@ -25,7 +26,7 @@ struct EngineTask {
   auto operator<=>(const EngineTask&) const = default;
 };
 
-/// Not for several threads at once. No operation waits for a transfer.
+/// Only one thread at a time may use an engine. No operation waits for a transfer.
 class IDownloadEngine {
  public:
   virtual bool IsLoaded() = 0;
@@ -51,7 +52,7 @@ class HttpEngine final : public IDownloadEngine {
   bool StopTask(uint32_t task) override { return tasks_->StopTask(task); }
   bool DeleteTask(uint32_t task) override { return tasks_->DelTask(task); }
 
-  /// Stops all tasks. There are no more.
+  /// Stops all tasks for good.
   void Stop() { tasks_.reset(); }
 
  private:

@@ -20,12 +20,13 @@ namespace pelmo {
 namespace {
 
 constexpr uint64_t kTickPeriod = 30;  // milliseconds
-constexpr uint64_t kTimerStep = 10;   // a timer comes up to so much later than it is asked to
+constexpr uint64_t kTimerStep = 10;   // a timer may be late by this much
 constexpr uint64_t kHousekeepingPeriod = 10'000;
 
 std::atomic<DownloadMgrImpl*> manager_in_use = nullptr;
 
-/// A server that cannot prove who it is must not be asked again without a proof.
+/// Whether the server's certificate was refused. The file must not be fetched over http then, where
+/// the server proves nothing.
 bool IsCertificateFailure(uint32_t result) {
   constexpr uint32_t kFailures[] = {CURLE_PEER_FAILED_VERIFICATION, CURLE_SSL_CACERT_BADFILE,
                                     CURLE_SSL_CRL_BADFILE,          CURLE_SSL_ISSUER_ERROR,
@@ -33,7 +34,7 @@ bool IsCertificateFailure(uint32_t result) {
   return std::ranges::find(kFailures, result) != std::end(kFailures);
 }
 
-/// The disk is the same for every server.
+/// Whether the file could not be written, which the other scheme wouldn't change.
 bool IsFileFailure(uint32_t result) {
   return result == CURLE_WRITE_ERROR ||
          (result >= Vandu::kFileErrors && result < 2 * Vandu::kFileErrors);
@@ -107,7 +108,7 @@ uint32_t DownloadMgrImpl::Add(Download_task_desc task) {
   return task_id;
 }
 
-// What happens from time to time
+// The timer
 
 void DownloadMgrImpl::StartTimer() {
   if (std::exchange(is_ticking_, true)) return;
@@ -144,16 +145,17 @@ void DownloadMgrImpl::Tick(uint64_t now) {
   if (peer_upload_.ShouldEnable() != peer_upload_.is_on()) EnabledP2PUpload(!peer_upload_.is_on());
 }
 
-/// One task for each tick.
+/// Starts the next task of a queue, at most one in each tick.
 void DownloadMgrImpl::Admit(Download_type_queue& queue) {
   if (queue.running.size() >= queue.concurrency) return;
   const auto task = std::ranges::find(queue.waiting, false, &Download_task_desc::paused);
   if (task == queue.waiting.end()) return;
 
-  // Posted first: small files come at once, and their result goes behind it.
+  // The notice that the task has begun is posted before the task starts: a small file may be
+  // complete at once, and its result must come after the notice.
   Async_task_mgr::Instance().PostMainThreadTask(
       [this, task_id = task->task_id, game_id = task->game_id, queue_type = task->queue_type] {
-        if (!IsRunning(task_id)) return;  // it could not start, or has ended before a pause
+        if (!IsRunning(task_id)) return;  // the start failed, or the task was paused or ended
         TellListeners([&](IDownload_mgr_event& listener) {
           listener.OnDownloadTaskRunning(task_id, game_id, queue_type);
         });
@@ -165,7 +167,7 @@ void DownloadMgrImpl::Admit(Download_type_queue& queue) {
   queue.running.splice(queue.running.end(), queue.waiting, task);
 }
 
-/// 0, or a `DownloadError`.
+/// Starts a task on its engine. Answers 0 or a `DownloadError`.
 uint32_t DownloadMgrImpl::Start(Download_task_desc& task) {
   IDownloadEngine& engine = EngineOf(task.engine_task);
   const char* kind = task.engine_task.type == DownloadType::kHttp ? "http " : "";
@@ -203,7 +205,7 @@ bool DownloadMgrImpl::HasTasks() const {
   });
 }
 
-/// Until the next task, nothing has to happen.
+/// Whether the timer can rest until the next task is added.
 bool DownloadMgrImpl::IsIdle() const {
   return stopped_ ||
          (!HasTasks() && ended_.empty() && !library_.is_running() && peer_upload_.CanRelease());
@@ -238,7 +240,8 @@ void DownloadMgrImpl::OnEngineResult(EngineTask engine_task, uint32_t result, ui
   TellResult(task, result, total);
 }
 
-/// Files the task anew, under its number. False when that has been tried, or would not help.
+/// Tries a failed task once more with the address's other scheme, under the same number. False when
+/// that has been tried already, or wouldn't help.
 bool DownloadMgrImpl::SwitchUrlScheme(const Download_task_desc& failed, uint32_t result) {
   if (failed.scheme_switched || IsFinal(result) || IsCertificateFailure(result) ||
       IsFileFailure(result)) {
@@ -270,7 +273,8 @@ void DownloadMgrImpl::RegisterEventHandler(std::weak_ptr<IDownload_mgr_event> li
   });
 }
 
-/// On the host's thread, without a lock: listeners may call the manager.
+/// Calls the listeners. This runs on the host's thread without the lock, so that listeners may call
+/// the manager.
 template <typename Call>
 void DownloadMgrImpl::TellListeners(Call&& call) {
   for (const std::weak_ptr<IDownload_mgr_event>& known : listeners_.Get()) {

@@ -1,5 +1,5 @@
-// The download manager. It files tasks in queues, starts them on an engine a few at a time, and
-// tells its listeners what becomes of them.
+// The download manager. It keeps tasks in queues, starts a few at a time on an engine, and tells
+// its listeners how they go.
 #pragma once
 
 #include <array>
@@ -24,7 +24,7 @@ struct Download_task_desc {
   std::string local_path;
   OrvaGameID game_id = 0;
   uint32_t queue_type = 0;
-  EngineTask engine_task;  // without a number until it is created there
+  EngineTask engine_task;  // its number is set when the task is created in the engine
   bool paused = false;
   uint32_t task_id = kNoDownloadTask;
   uint64_t downloaded_bytes = 0;
@@ -34,7 +34,8 @@ struct Download_task_desc {
   bool needs_create() const { return engine_task.id == kNoDownload; }
 };
 
-/// Why the manager gives a task up. These and 0 are final: another scheme does not help.
+/// Results with which the manager itself ends a task. After these and after 0 a task is never tried
+/// again with the address's other scheme.
 enum DownloadError : uint32_t {
   kCannotStop = 2001,
   kCannotStart = 2002,
@@ -46,7 +47,7 @@ enum DownloadError : uint32_t {
 class DownloadMgrImpl final : public Download_mgr, public IEngineReports {
  public:
   static DownloadMgrImpl& Instance();
-  /// For the library's end. Nothing happens when nobody has used the manager.
+  /// Called when the library stops. Does nothing when the manager was never used.
   static void StopIfUsed();
 
   void RegisterEventHandler(std::weak_ptr<IDownload_mgr_event> listener) override;
@@ -66,8 +67,8 @@ class DownloadMgrImpl final : public Download_mgr, public IEngineReports {
   bool uninitialize() override;
   void SetVanduDlPath(const char16_t* path) override;
 
-  /// `kNoDownloadTask` when it is refused. A paused one waits for `Begin`: so whoever asks can tell
-  /// others its number first.
+  /// Adds a task; `kNoDownloadTask` when it is refused. A task that is added as paused waits for
+  /// `Begin`, so that the caller can tell others its number before any event comes.
   uint32_t Add(Download_task_desc task);
   bool Begin(uint32_t task_id);
 
@@ -99,7 +100,7 @@ class DownloadMgrImpl final : public Download_mgr, public IEngineReports {
   void OnTimer();
   bool IsRunning(uint32_t task_id);
 
-  // All below are called under the lock.
+  // The operations below are called under the lock.
   void StartTimer();
   void Tick(uint64_t now);
   void Admit(Download_type_queue& queue);
@@ -119,7 +120,7 @@ class DownloadMgrImpl final : public Download_mgr, public IEngineReports {
   std::mutex lock_;
   std::array<Download_type_queue, 5> queues_ = {{{6}, {6}, {1}, {1}, {1}}};
   uint32_t next_task_id_ = 0;
-  std::vector<EngineTask> ended_;  // their engines still know them
+  std::vector<EngineTask> ended_;  // still to be removed from their engines
   const std::shared_ptr<Download_event_handler> event_handler_;
   Vandudl_module library_;
   HttpEngine http_;

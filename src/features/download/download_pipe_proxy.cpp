@@ -15,7 +15,7 @@ using namespace ::orva::orva_game_protocol;
 
 constexpr uint32_t kQueueType = 1;
 
-/// What listeners in this process are given for a pipe.
+/// The pipe's number that listeners in this process get.
 uint32_t ReplyPipe(OrvaGameID game_id) {
   const uint32_t own = NamedPipeMgr::Instance().GetOwnPipeId();
   return own != 0 ? own : static_cast<uint32_t>(game_id) + kFirstGamePipe;

@@ -1,5 +1,5 @@
-// Downloads for others: for games and dedicated servers, each over its pipe, and for parts of this
-// library that ask in the same way where there is no pipe.
+// Serves downloads to other processes: to games and dedicated servers, each over its pipe.
+// Components of this library make the same requests when there is no pipe.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +17,7 @@ class DownloadPipeProxy final : public IDownload_mgr_event {
  public:
   static DownloadPipeProxy& Instance();
 
-  /// On the host's thread. Answers, and all that the task brings later, go to the same pipe.
+  /// Called on the host's thread. The answer, and later events of the task, go to the same pipe.
   void OnReceiveGamePackage(uint32_t pipe_id, const GameMessage& package);
   /// Nobody is left there who could use what the pipe has asked for.
   void OnPipeEnded(uint32_t pipe_id);

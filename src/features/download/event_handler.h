@@ -26,12 +26,13 @@ class IEngineReports {
   ~IEngineReports() = default;
 };
 
-/// However fast a download is, the host's thread hears of its progress once for each frame.
+/// Brings the engines' reports to the host's thread, with at most one report of progress for each
+/// task in a frame.
 class Download_event_handler final : public Vandu::IDownloadCallBack,
                                      public IDLEvent,
                                      public std::enable_shared_from_this<Download_event_handler> {
  public:
-  /// `reports` must stay.
+  /// `reports` must outlive this object.
   explicit Download_event_handler(IEngineReports& reports) : reports_(reports) {}
 
   void OnDownloadTaskProgress(uint32_t task, uint32_t status,
@@ -47,7 +48,7 @@ class Download_event_handler final : public Vandu::IDownloadCallBack,
   void PostResult(EngineTask task, uint32_t result, uint64_t total);
 
   IEngineReports& reports_;
-  Guarded<std::map<EngineTask, EngineProgress>> unhandled_;  // on its way: the latest of each task
+  Guarded<std::map<EngineTask, EngineProgress>> unhandled_;  // each task's latest progress
 };
 
 }  // namespace pelmo

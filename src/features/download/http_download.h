@@ -1,4 +1,4 @@
-// The downloads that the library makes itself: small files, one transfer on a worker each.
+// The downloads that the library makes itself: small files, each transferred on a worker.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@
 
 namespace pelmo {
 
-/// Hears of all transfers, on their workers.
+/// Is told how all transfers go, on their workers.
 class IDLEvent {
  public:
   virtual void OnProgress(uint32_t task, uint32_t downloaded, uint32_t total, uint32_t speed) = 0;
@@ -21,7 +21,7 @@ class IDLEvent {
 
 class OrvaHttpTask;
 
-/// Not for several threads at once.
+/// Only one thread at a time may use it.
 class OrvaHttpDownload {
  public:
   explicit OrvaHttpDownload(std::weak_ptr<IDLEvent> sink) : sink_(std::move(sink)) {}

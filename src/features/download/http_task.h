@@ -1,6 +1,6 @@
 // One transfer of the library's own downloads: an address into a file.
 //
-// The file takes its place when it is whole; until then an older one stays.
+// A complete new file replaces an older one; until then the old file stays.
 #pragma once
 
 #include <atomic>
@@ -25,13 +25,13 @@ class OrvaHttpTask final : public std::enable_shared_from_this<OrvaHttpTask>, pr
 
   /// False once the task is stopped.
   bool Start();
-  /// Nothing is written any more when it returns.
+  /// Stops the task. When this returns, nothing more is written.
   void Stop();
 
  private:
   enum State : uint32_t { kNew = 0, kTransferring = 1, kStopped = 2, kFinished = 4 };
 
-  /// A file that is on its way to its place.
+  /// The new file, until it takes its place.
   struct NewFile {
     explicit NewFile(const platform::PathText& place) : replacement(place) {}
     platform::Replacement replacement;

@@ -6,7 +6,7 @@ namespace pelmo {
 namespace {
 
 constexpr uint64_t kMinute = 60'000;
-constexpr uint64_t kOpenMinutes = 180;  // in all
+constexpr uint64_t kOpenMinutes = 180;  // the upload ends after being on for this long in all
 constexpr uint64_t kKeyIdleMinutes = 10;
 
 }  // namespace

@@ -1,4 +1,4 @@
-// When others may fetch parts of finished downloads from this machine.
+// Decides when other machines may fetch parts of finished downloads from this one.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@ namespace pelmo {
 /// All times are those of `TickCount`.
 class PeerUploadPolicy {
  public:
-  /// Without `svr_cfg_open` it is never on. With it, it is so also while games run.
+  /// Without `svr_cfg_open` the upload is never on. With it, the upload is on also while games run.
   explicit PeerUploadPolicy(bool svr_cfg_open) : svr_cfg_open_(svr_cfg_open) {}
 
   void IncForceOpenFlag() { ++force_open_flag_; }
@@ -16,12 +16,12 @@ class PeerUploadPolicy {
 
   void Update(uint64_t now);
   bool ShouldEnable() const;
-  /// Whether nothing here will need the download library any more.
+  /// Whether the upload doesn't need the download library any more.
   bool CanRelease() const { return !svr_cfg_open_ || IsTimeUsedUp(); }
 
   bool is_on() const { return is_on_; }
   void Enable(bool on);
-  /// Milliseconds for which it was on.
+  /// For how many milliseconds the upload has been on.
   uint64_t OpenTime() const { return total_open_time_ + (is_on_ ? now_ - on_since_ : 0); }
 
  private:

@@ -14,7 +14,8 @@ constexpr std::string_view kInPlatform = "/gosk/Vandu/VanduDL/VanduDL.dll";
 
 std::string In(int folder, std::string_view path) { return GetModulePathPart(folder).append(path); }
 
-/// Most games have it where this library is.
+/// Loads the download library from `path`, else from this library's folder, where most games have
+/// it.
 platform::Module Load(const std::string& path) {
   platform::Module module = platform::Module::Load(path);
   if (module) return module;

@@ -1,4 +1,4 @@
-// The download library: found, loaded and started when somebody first needs it.
+// The download library, which is found, loaded and started when it is first needed.
 #pragma once
 
 #include <cstdint>
@@ -17,22 +17,23 @@ class Vandudl_module final : public IDownloadEngine {
       : handler_(std::move(handler)) {}
   ~Vandudl_module() { uninit(); }
 
-  // These load the library, and look for it again each time while it cannot be had.
+  // These load the library if need be. While it can't be loaded, each call looks for it again.
   bool IsLoaded() override { return GetDownloader() != nullptr; }
   uint32_t CreateTask(const std::string& url, const std::string& local_path) override;
   bool StartTask(uint32_t task) override;
   bool StopTask(uint32_t task) override;
   bool DeleteTask(uint32_t task) override;
   bool SetPeerUpload(bool on);
-  /// Bytes a second of all tasks together. Stays when the library starts anew.
+  /// Limits all tasks together, in bytes a second. The limit stays when the library is started
+  /// again.
   bool SetSpeedLimit(uint32_t limit);
   bool SetTaskSpeedLimit(uint32_t task, uint32_t limit);
 
-  /// Ends all that the library does. It starts again when it is next needed.
+  /// Stops the library and all its transfers. It is started again when it is next needed.
   void uninit();
   bool is_running() const { return downloader_ != nullptr; }
 
-  // For the next start.
+  // These count from the library's next start on.
   void SetInitValue(uint32_t value) { init_value_ = value; }
   void SetVanduDlPath(std::string_view path);
 

@@ -61,7 +61,8 @@ void OrvaGameHelperImpl::LaunchGameByClient(OrvaGameID game_id, bool is_pending)
       });
 }
 
-/// The launcher starts the client, which gets the game once it is there.
+/// Runs the launcher, which starts the platform's client. The client is then told to start the
+/// game.
 void OrvaGameHelperImpl::LaunchGameByLauncher(OrvaGameID game_id) {
   const std::string folder = GetModuleDirectory() + "\\PelmoLauncher";
   if (platform::LaunchProgram(folder + "\\launcher.exe",
@@ -84,7 +85,7 @@ void OrvaGameHelperImpl::LaunchPendingGame() {
   }
 }
 
-// What the platform's client tells
+// Messages from the platform's client
 
 void OrvaGameHelperImpl::OnConnected() {
   PlatformSDKProtocol message{
@@ -101,7 +102,8 @@ void OrvaGameHelperImpl::OnServerPush(const PelmoMessage& message) {
   if (message->cmd == kGameStatesPush) return KeepGameStates(message->game_info_list);
   const uint64_t now = platform::TickCount();
   notice_queue_ = PostQueuedAsyncTask(notice_queue_, [self = shared_from_this(), message, now] {
-    // Without the list, a notice too many is better than none.
+    // When the list can't be loaded, the notice is passed on: the game may get one too many, but
+    // misses none.
     if (self->EnsureAllGameList(now) && !self->IsKnownGame(message->game_id)) return;
     if (message->cmd == kGameLaunchedPush) {
       FireNotice(&OrvaGameLaunchNotice::launched_game_id, message->game_id);

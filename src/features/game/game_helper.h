@@ -24,8 +24,8 @@ class OrvaGameHelperImpl final : public IOrvaGameHelper,
   OrvaResult AsyncQueryPlayerGameList(const OrvaBaseString& user_data) override;
   OrvaResult AsyncQueryGameInfo(const OrvaArray<OrvaGameID>& game_ids,
                                 const OrvaBaseString& user_data) override;
-  /// The identifier under which the platform lists the running game; 0 when it does not. It may ask
-  /// the web site: call it on a worker, for a player who is signed in.
+  /// The number under which the platform lists the running game; 0 when it doesn't list the game.
+  /// This may wait for the web site: call it on a worker, when a player is signed in.
   OrvaGameID FindPlatformGame();
 
   uint32_t GetGameState(const OrvaGameID& game_id) override;
@@ -36,10 +36,11 @@ class OrvaGameHelperImpl final : public IOrvaGameHelper,
   void OnDisconnected() override {}
 
  private:
-  // game_queries.cpp. What queries blocks.
+  // game_queries.cpp. These wait for the servers.
   OrvaResult QueryAllGameList();
-  /// False when the list cannot be had. One that came within the last minute is good enough, and
-  /// who has seen a load fail since he `asked` does not wait for another one.
+  /// Loads the platform's list of games, unless that was done within the last minute. False when it
+  /// can't be loaded. `asked` is when the caller's request came: if a load has failed since then,
+  /// this doesn't try again.
   bool EnsureAllGameList(uint64_t asked = platform::TickCount());
   OrvaResult DoQueryPlayerGameList(OrvaArray<OrvaGameOwnership>* game_list);
   OrvaResult DoQueryGameInfo(const OrvaArray<OrvaGameID>& game_ids,
@@ -52,14 +53,14 @@ class OrvaGameHelperImpl final : public IOrvaGameHelper,
   void LaunchPendingGame();
   void KeepGameStates(const std::vector<PlatformSDKGameState>& states);
 
-  Guarded<std::set<OrvaGameID>> all_game_ids_;          // of the platform, but for the running game
+  Guarded<std::set<OrvaGameID>> all_game_ids_;          // without the running game
   std::atomic<OrvaGameID> platform_game_id_ = 0;        // the running game, if it is among them
   std::atomic<uint64_t> all_game_load_tick_ = 0;        // of the last load; 0 before it
   std::atomic<uint64_t> all_game_failure_tick_ = 0;     // when one failed last
   std::atomic<OrvaGameID> pending_launch_game_id_ = 0;  // waits for the client to come up
   Guarded<std::map<OrvaGameID, uint32_t>> game_states_;
-  std::atomic<uint32_t> launch_queue_ = 0;  // keeps games in the order in which they are to start
-  uint32_t notice_queue_ = 0;               // and this the client's notices
+  std::atomic<uint32_t> launch_queue_ = 0;  // serial queue that starts games in their order
+  uint32_t notice_queue_ = 0;               // serial queue for the client's notices
 };
 
 }  // namespace pelmo

@@ -23,7 +23,7 @@ OrvaArray<OrvaGameID> Games(std::initializer_list<OrvaGameID> games) {
   return array;
 }
 
-/// The platform's list with games 1 to `count`, or its answer with as much of each game.
+/// An answer of the platform's web site that lists the games 1 to `count`.
 std::string AnswerWith(int count) {
   std::string items;
   for (int i = 1; i <= count; ++i) items += R"({"game_id": ")" + std::to_string(i) + "\"},";
@@ -66,7 +66,7 @@ class GameHelperTest : public testing::Test, public IOrvaEvent {
     told_ += "\n";
   }
 
-  /// What the next events say.
+  /// Waits for the next events, and answers their content as text.
   std::string Told(int events = 1) {
     PumpUntil([&] {
       CallbackMgr::Instance().PeekEvents();

@@ -1,4 +1,4 @@
-// What the platform's servers tell of its games.
+// Questions about the platform's games to its servers.
 #include "base/redact.h"
 #include "core/operation.h"
 #include "core/unnamed_results.h"
@@ -14,7 +14,7 @@ namespace {
 
 constexpr int kBatch = 50;
 
-/// Of a batch of games, those that the player has.
+/// Adds those games of a batch that the player owns.
 bool QueryUserGames(::orva::QueryUserGameBatchRequest& request,
                     OrvaArray<OrvaGameOwnership>* game_list) {
   ::orva::QueryUserGameBatchResponse response;
@@ -31,7 +31,7 @@ bool QueryUserGames(::orva::QueryUserGameBatchRequest& request,
   return true;
 }
 
-/// Takes the games that are found out of `missing`.
+/// Adds descriptions of games, and removes the games that were found from `missing`.
 void QueryGameInfos(const GameInfoByGameIdRequest& request, OrvaArray<OrvaGameInfo>* game_infos,
                     std::set<OrvaGameID>* missing) {
   GameInfoByGameIdResponse response;
@@ -82,7 +82,7 @@ bool OrvaGameHelperImpl::EnsureAllGameList(uint64_t asked) {
     all_game_failure_tick_ = platform::TickCount();
     return false;
   }
-  all_game_load_tick_ = now;  // not before there is a list
+  all_game_load_tick_ = now;  // set last, since readers take it as the sign that there is a list
   return true;
 }
 

@@ -5,7 +5,7 @@
 namespace pelmo {
 namespace {
 
-/// Empty when there is no such text.
+/// The member as text; empty when there is none.
 OrvaBaseString TextOf(const Json::Value& item, std::string_view name) {
   std::string text;
   ReadJsonString(item, name, &text);

@@ -1,4 +1,4 @@
-// What the platform's web site is asked about games, and what it answers.
+// Requests about games to the platform's web site, and its answers.
 #pragma once
 
 #include <json/value.h>
@@ -13,7 +13,7 @@
 
 namespace pelmo {
 
-/// Which games does the platform have, on which this one runs?
+/// Asks for all games of the platform on which this game runs.
 struct GameListByPlatformRequest {
   OrvaGameID platform_game_id = 0;
 
@@ -32,21 +32,21 @@ struct GameAnswer {
   std::string error_message;
 
  protected:
-  /// False for what is no answer.
+  /// False when the JSON is no valid answer.
   bool ReadHead(const Json::Value& json);
 };
 
 struct GameListByPlatformResponse : GameAnswer {
   std::set<OrvaGameID> game_ids;
 
-  /// One item without an identifier spoils them all.
+  /// False also when a single item has no identifier.
   bool FromJson(const Json::Value& json);
 };
 
 struct GameInfoByGameIdResponse : GameAnswer {
   std::vector<OrvaGameInfo> items;
 
-  /// Items without an identifier are passed over.
+  /// Items without an identifier are skipped.
   bool FromJson(const Json::Value& json);
 };
 

@@ -1,7 +1,7 @@
 // Game controllers: what is known of those that are attached, and the range of their axes.
 //
-// Whoever reads controllers lists them with `DIEnumDevicesCallback`, opens them into `devices`, and
-// lists the parts of each with `EnumObjectsCallback`.
+// Nothing uses this yet. Code that reads controllers would list them with `DIEnumDevicesCallback`,
+// open them into `devices`, and list the parts of each with `EnumObjectsCallback`.
 #pragma once
 
 #include <array>
@@ -17,7 +17,7 @@ namespace pelmo {
 class IGameController {
  public:
   virtual ~IGameController() = default;
-  /// Others may have it.
+  /// Lets other programs use the controller.
   virtual void Unacquire() = 0;
   /// False (last error) when the controller refuses.
   virtual bool SetAxisRange(uint32_t axis, int32_t minimum, int32_t maximum) = 0;
@@ -56,10 +56,10 @@ struct OrvaGameJoyStick {
   std::vector<Record> records;
   std::vector<uint32_t> products;
   int32_t axis_maximum = 0, axis_minimum = 0;
-  int32_t current_device = -1;  // whose parts are being listed
+  int32_t current_device = -1;  // the device whose parts are being listed
 };
 
-/// Both answer whether the list shall go on.
+/// Both answer whether the listing should go on.
 bool DIEnumDevicesCallback(const ControllerInstance& instance, OrvaGameJoyStick* joystick);
 bool EnumObjectsCallback(const ControllerObject& object, OrvaGameJoyStick* joystick);
 
@@ -71,7 +71,7 @@ class OrvaGameKeyEventMgr {
   OrvaGameJoyStick joystick_;
 };
 
-/// What keys are called, and what they do.
+/// The names of keys and the actions that they stand for.
 class OrvaGameKeySetMgr {
  public:
   virtual ~OrvaGameKeySetMgr() = default;

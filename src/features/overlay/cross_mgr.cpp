@@ -20,9 +20,9 @@ namespace {
 
 using namespace ::orva::orva_game_protocol;
 
-constexpr uint32_t kChannelSize = 262'144;  // the overlay's end has the same
+constexpr uint32_t kChannelSize = 262'144;  // the overlay uses the same size
 
-/// Whether or not the overlay hears of it.
+/// Tells this program of a game's new source, whether or not the overlay can be told.
 void TellOfSource(const ::orva::orva_common_protocol::OrvaUpdateGameSourceState& request) {
   auto event = std::make_unique<OrvaFriendsSourceUpdate>();
   event->game = request.game_id();
@@ -105,7 +105,7 @@ bool OrvaCrossMgr::ForwardPackageSendFromGame(uint32_t game_channel, const GameM
   return true;
 }
 
-/// To each of them, also after a success.
+/// Sends a package to all of the processes. True when at least one channel has taken it.
 bool OrvaCrossMgr::SendToProcesses(const std::vector<uint32_t>& processes,
                                    const OverlayPackage& package) {
   bool sent = false;
@@ -138,7 +138,7 @@ bool OrvaCrossMgr::AddChannel(uint32_t process) {
   if (channel->initialize(SettingText(Setting::kOverlayLocal).c_str(),
                           SettingText(Setting::kOverlayRemote).c_str(),
                           static_cast<int32_t>(channel_id), kChannelSize) != 0) {
-    return false;  // it has said why
+    return false;  // `initialize` has logged why
   }
   channels_[channel_id] = std::move(channel);
   return true;
@@ -159,8 +159,8 @@ void OrvaCrossMgr::RemoveAllChannels() {
   channels_.clear();
 }
 
-/// The channel itself has removed it, unless the overlay still held it then. Whoever holds it now
-/// keeps it.
+/// Deletes a channel's file. Closing the channel has done that already, unless the overlay still
+/// used the file. A file that is in use is never deleted.
 bool OrvaCrossMgr::RemoveMlaneFile(uint32_t channel_id) {
   const std::string path = bus::mlane_generate_path(static_cast<int32_t>(channel_id));
   ORVA_LOG(kTrace, "[OrvaCrossMgr]RemoveMlaneFile {}", path);
@@ -183,7 +183,7 @@ void OrvaCrossMgr::Receive(const std::function<void(std::string_view)>& take) {
       }
     }
   }
-  for (const std::string& answer : answers) take(answer);  // which may send something
+  for (const std::string& answer : answers) take(answer);  // without the lock: `take` may send
 }
 
 }  // namespace pelmo

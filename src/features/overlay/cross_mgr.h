@@ -1,9 +1,10 @@
-// The platform's way to the overlay, the program that shows pages and notices above games.
+// Connects the platform's program to the overlay, the program that shows pages and notices above
+// games.
 //
-// There is a channel for each process of a game, and what concerns a game goes to all of them. The
-// channel of process P is 1,700,000,000 + P. The operations that browsers call take the number that
-// the game itself has: 1,700,000,000 + the low 32 bits of its identifier. Games beyond 32 bits have
-// no overlay.
+// There is a channel for each process of a game, and a package for a game is sent to all of them.
+// The channel of process P has the number 1,700,000,000 + P. Browsers name a game's channel
+// instead, which is 1,700,000,000 + the low 32 bits of the game's identifier. Games with a larger
+// identifier have no overlay.
 #pragma once
 
 #include <cstdint>
@@ -39,15 +40,15 @@ class OrvaCrossMgr {
   bool IsChannelAvailable(uint32_t game_channel) const;
   /// True when the request is on its way to the overlay.
   bool ForwardPackageSendFromGame(uint32_t game_channel, const GameMessage* envelope);
-  /// Those with a channel, or all when none has one.
+  /// The processes of a game that have a channel; all of them when none has one.
   bool GetGameProcessId(OrvaGameID game_id, std::vector<uint32_t>* processes) const;
 
   // Channels
   bool AddChannel(uint32_t process);
-  /// What waits in it is dropped.
+  /// Closes a channel, and drops the packages that wait in it.
   void RemoveChannel(uint32_t process);
   void RemoveAllChannels();
-  /// Everything that has come from the overlay.
+  /// Calls `take` with each answer that has come from the overlay.
   void Receive(const std::function<void(std::string_view answer)>& take);
 
  private:
@@ -59,7 +60,7 @@ class OrvaCrossMgr {
 
   mutable std::mutex lock_;
   std::map<uint32_t, std::unique_ptr<bus::CKP_Proxy>> channels_;
-  std::string buffer_;  // for any answer
+  std::string buffer_;  // large enough for any answer
 };
 
 }  // namespace pelmo

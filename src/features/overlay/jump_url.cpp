@@ -11,8 +11,8 @@
 namespace pelmo {
 namespace {
 
-/// Empty for what is no plain address on the web: programs read the odd ones in different ways, and
-/// tickets go to whom the browser finds there.
+/// The host of an address. Empty for an address with unusual parts: programs disagree on the host
+/// of such an address, and the player's tickets go to the host that the browser finds.
 std::string_view HostOf(std::string_view url) {
   const size_t scheme = url.find("://");
   if (scheme == url.npos || (!platform::SameName(url.substr(0, scheme), "http") &&

@@ -7,11 +7,11 @@
 
 namespace pelmo {
 
-/// Pages of the platform's own web sites open with the player signed in, and know that they are in
-/// the overlay. Empty without an address.
+/// For a page of the platform's own web sites, the address contains what signs the player in there,
+/// and tells the page that it is in the overlay. Empty when `url` is empty.
 std::string GetJumpUrl(OrvaGameID game_id, const std::string& url);
 
-/// Whether the address leads to the domain, or to a part of it.
+/// Whether the address's host is the domain or lies below it.
 bool IsInDomain(const std::string& url, const std::string& domain);
 
 }  // namespace pelmo

@@ -162,7 +162,8 @@ const FieldDescriptor* FindField(const google::protobuf::Descriptor* message,
   return field;
 }
 
-/// Looked up once: packages are made many times a second while somebody types.
+/// A field with its descriptors, which are looked up only once: while a player types, packages are
+/// made many times a second.
 struct Copy {
   const FieldDescriptor* outer;  // the message in the request that holds the field, or null
   const FieldDescriptor* field;
@@ -236,7 +237,7 @@ bool CopyField(const Copy& copy, const Message& request, OverlayPackage* package
   return true;
 }
 
-// What is not copied from the request
+// Fields that are not copied from the request
 
 template <typename Request>
 bool PutAddress(std::string_view step, size_t offset, const Request& request,

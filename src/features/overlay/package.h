@@ -1,4 +1,5 @@
-// What the overlay is told: packages of one size, little-endian, whose fields have fixed places.
+// Packages for the overlay. All have the same size, and their fields have fixed places; numbers are
+// little-endian.
 #pragma once
 
 #include <array>
@@ -28,7 +29,7 @@ class OverlayPackage {
   std::array<std::byte, kOverlayPackageSize> bytes_{};
 };
 
-/// A game's request that becomes a package.
+/// A command with which a game's request is sent to the overlay.
 struct OverlayCommand {
   int game_command;
   uint32_t command;
@@ -37,13 +38,13 @@ struct OverlayCommand {
   bool needs_request;        // else a missing one stands for its defaults
 };
 
-/// Null for what is not meant for the overlay.
+/// Null when the game's command is not meant for the overlay.
 const OverlayCommand* FindOverlayCommand(int game_command);
 
 /// The game that a request names; 0 when there is no request in the envelope.
 OrvaGameID RequestedGame(const OverlayCommand& command, const GameMessage& envelope);
 
-/// Into a new package. False when the request asks for what cannot be shown.
+/// Fills a new package with the fields of a request. False when the request can't be shown.
 bool FillOverlayPackage(const OverlayCommand& command, const GameMessage& envelope,
                         OverlayPackage* package);
 

@@ -38,7 +38,7 @@ constexpr Kind kKinds[] = {
      "您累积在线时间已满{}小时。"}};
 // clang-format on
 
-/// Empty for lists, objects and what is not there.
+/// The member as text; empty when it is missing, a list or an object.
 std::string TextOf(const Json::Value& object, std::string_view name) {
   const Json::Value* member = FindJsonMember(object, name);
   return member != nullptr && member->isConvertibleTo(Json::stringValue) ? member->asString() : "";

@@ -1,4 +1,5 @@
-// The platform's notices about a player's time: advice, hours online, and when it is enough.
+// The platform's notices about a player's time: general advice, hours online, and the end of the
+// permitted time.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +18,8 @@ struct PopupNotice {
   std::string confirm_button;
 };
 
-/// `custom_param` is JSON, and may bring a text of its own. Nothing for an unknown type.
+/// `custom_param` is JSON, and may contain a text that replaces the usual one. Nothing for an
+/// unknown type.
 std::optional<PopupNotice> MakePopupNotice(uint32_t window_type, const std::string& custom_param);
 
 }  // namespace pelmo

@@ -1,4 +1,4 @@
-// Long lists, of which the servers take a part at a time.
+// Splits long lists into the batches that the servers accept.
 #pragma once
 
 #include <chrono>
@@ -11,7 +11,8 @@ namespace pelmo {
 
 inline constexpr uint32_t kBatch = 50;
 
-/// A little while between two batches, so that many libraries do not ask in step.
+/// Waits a random time between two batches, so that many games don't send their batches at the same
+/// moments.
 inline void PauseBetweenBatches() {
   std::random_device random;
   WaitForStop(std::chrono::milliseconds(200) * std::uniform_int_distribution(1, 5)(random));

@@ -66,7 +66,7 @@ uint32_t OrvaEntryMessageWrapper::Unpack(const OrvaArray<OrvaBaseString>& header
       pack_->error() != 0
           ? kClientNoAuthentication
           : pack_->Unpack(std::string(body), FindHeader(headers, "X-Orva-Credential"), &text);
-  *plain = text;  // not before: it may be `body`
+  *plain = text;  // written last, since `plain` and `body` may be the same object
   return error;
 }
 

@@ -1,4 +1,4 @@
-// Packs a call to the platform's servers for somebody else, and unpacks the reply.
+// Packs a call to the platform's servers that another program sends, and unpacks the reply.
 #pragma once
 
 #include <optional>
@@ -11,7 +11,7 @@
 
 namespace pelmo {
 
-/// The ticket with which the player plays a game, if there is one.
+/// The signed-in player's ticket for a game, if there is one.
 std::optional<OrvaServiceGameTicket> GetGameTicket(OrvaGameID game_id);
 
 class OrvaEntryMessageWrapper final : public IOrvaEntryMessageWrapper {
@@ -32,7 +32,7 @@ class OrvaEntryMessageWrapper final : public IOrvaEntryMessageWrapper {
   uint32_t Unpack(const OrvaArray<OrvaBaseString>& headers, const OrvaBaseString& body,
                   OrvaBaseString* plain) const;
 
-  std::optional<ServiceRequestPack> pack_;  // none without a ticket for the game
+  std::optional<ServiceRequestPack> pack_;  // empty when there is no ticket for the game
   OrvaArray<OrvaBaseString> headers_;
   OrvaBaseString body_;
 };

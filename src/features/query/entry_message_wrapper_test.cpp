@@ -34,7 +34,7 @@ uint64_t AccountIn(std::string_view response) {
   return message.hvb_id();
 }
 
-/// Has a ticket for the other game too.
+/// Gives the player a ticket for the other game as well.
 void TakeTicketForOtherGame() {
   const auto record = SandboxHost::Instance().NewTicket<OrvaServiceGameTicket>(
       "player=700001&game=" + std::to_string(kOtherGame));
@@ -51,8 +51,8 @@ struct Reply {
   OrvaBaseString body;
 };
 
-/// As the program does it that holds the wrapper. Some servers write the names of headers in small
-/// letters.
+/// Sends a packed call as a game would. Header names of the reply are put into small letters, as
+/// some servers write them.
 Reply Send(const std::string& path, IOrvaEntryMessageWrapper& wrapper) {
   std::vector<std::string> headers;
   for (const OrvaBaseString& line : wrapper.GetHeaders()) headers.emplace_back(line);

@@ -16,7 +16,7 @@
 namespace pelmo {
 namespace {
 
-/// A message from whoever is signed in now.
+/// A message from the player who is signed in now.
 template <class Request>
 Request NewMessage(OrvaGameID game_id, uint32_t cmd_id, const void* message, uint32_t size) {
   Request request;
@@ -27,7 +27,7 @@ Request NewMessage(OrvaGameID game_id, uint32_t cmd_id, const void* message, uin
   return request;
 }
 
-/// What the server says of the message, or else what became of the call.
+/// Sends a message. The answer is the server's result for it, or the failure of the call.
 template <class Response>
 OrvaResult Push(const ServerCall& call, const google::protobuf::Message& request) {
   Response response;
@@ -49,7 +49,7 @@ class FriendPushMsgImpl final : public FriendPushMsg {
     if (message == nullptr || size == 0) {
       return ORVA_FAIL(kEmptyMessageResult, "[PushMsg]SendMessage, size = [{}]", size);
     }
-    if (CurrentAccount() != sender) return kNotSentResult;  // who plays now has not written it
+    if (CurrentAccount() != sender) return kNotSentResult;  // another player has signed in since
     auto request =
         NewMessage<::orva::PushMessageToOneFriendRequest>(game_id, cmd_id, message, size);
     request.set_to_hvb_id(hvb_id);
@@ -86,7 +86,7 @@ class FriendPushMsgImpl final : public FriendPushMsg {
     const uint64_t sender = CurrentAccount();
     uint32_t accepted = 0;
     for (uint32_t first = 0; first < hvb_ids.count() && !IsStopping(); first += kBatch) {
-      if (CurrentAccount() != sender) break;  // who plays now has not written it
+      if (CurrentAccount() != sender) break;  // another player has signed in since
       const uint32_t end = std::min(first + kBatch, hvb_ids.count());
       auto request =
           NewMessage<::orva::PushMessageToBatchUserRequest>(game_id, cmd_id, message, size);

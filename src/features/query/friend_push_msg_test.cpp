@@ -23,7 +23,7 @@ OrvaArray<uint64_t> Accounts(uint64_t first, uint32_t count) {
   return accounts;
 }
 
-/// Who has got what.
+/// The messages that the sandbox has delivered, with their receivers.
 std::string Delivered(const SandboxHost& host) {
   std::string text;
   for (const Json::Value& message : host.AskJson("/sandbox/messages")) {

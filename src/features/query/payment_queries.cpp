@@ -36,7 +36,8 @@ std::optional<std::array<uint32_t, count>> ReadNumbers(
   return numbers;
 }
 
-/// Never half a text: what is too long is left out, and the result says so.
+/// The result as JSON text. When `info` is too long for the caller, it is left out as a whole, and
+/// the result says so.
 std::string ToResultJson(const char* name, const Json::Value& info, uint32_t result) {
   Json::Value root;
   root[name] = info;
@@ -84,7 +85,7 @@ uint32_t QueryProtocolMgrImpl::QueryOrderStatus(const char* json_param) {
                     [&](uint32_t tag) { return partners_.query_order_status(game_id, tag); });
 }
 
-/// Is ready for the answer before it asks: it may come at any time from then on.
+/// Registers for the answer before it sends the request, since the answer may come at once.
 uint32_t QueryProtocolMgrImpl::AskPayment(const char* operation, uint32_t event_id,
                                           PendingRequests* pending,
                                           const std::function<bool(uint32_t tag)>& send) {

@@ -1,4 +1,4 @@
-// What the platform knows of players: who they are, and whether they are banned.
+// Questions about players: their names and pictures, and whether they are banned.
 #include <fmt/format.h>
 
 #include <functional>
@@ -122,7 +122,7 @@ OrvaResult QueryProtocolMgrImpl::DoGetUserInfo(OrvaGameID game_id, OrvaID my_orv
   for (OrvaID id : asked) {
     request.add_user_profile_list()->set_orvaid(partners_.get_real_orva_id(id));
   }
-  // Who was asked for under the real identifier keeps it.
+  // A player that the game has asked for by the real identifier is answered under it.
   auto to_display_id = [&](OrvaID real_id) {
     return asked.contains(real_id) ? real_id : partners_.get_orva_display_id(real_id);
   };
@@ -194,7 +194,8 @@ OrvaResult QueryProtocolMgrImpl::SyncQueryPlayerBannedStatus(OrvaGameID game_id,
                      "[QueryProtocolMgr]SyncQueryPlayerBannedStatus, game_id[{}] = rsp.gameid[{}]",
                      game_id, response.gameid());
   }
-  // The schema's default is the first value, which says "banned".
+  // A reply without the field doesn't mean that the player is banned, though the field's default
+  // does.
   const bool is_banned = response.has_player_banned_status() &&
                          response.player_banned_status() == ::orva::kEnumPlayerBannedStatusYes;
   ORVA_LOG(kTrace, "[QueryProtocolMgr]SyncQueryPlayerBannedStatus, status = [{}]",

@@ -18,7 +18,7 @@ class QueryProtocolMgrImpl final : public QueryProtocolMgr, public IOrvaCallResu
  public:
   static QueryProtocolMgrImpl& Instance();
 
-  /// Before the first query.
+  /// Must be called before the first query.
   void SetPartners(QueryPartners partners) { partners_ = std::move(partners); }
 
   void NoOperation(uint64_t) override {}
@@ -30,7 +30,7 @@ class QueryProtocolMgrImpl final : public QueryProtocolMgr, public IOrvaCallResu
   // payment_queries.cpp
   uint32_t PayProductRequest(const char* json_param) override;
   uint32_t QueryOrderStatus(const char* json_param) override;
-  /// Of the payment.
+  /// Called with the payment's answers.
   void OnOrvaCallResult(uint32_t event_id, void* result, uint32_t tag) override;
 
   // identifier_queries.cpp
@@ -59,7 +59,7 @@ class QueryProtocolMgrImpl final : public QueryProtocolMgr, public IOrvaCallResu
   void SetQuerySubscribeStateUrl(const OrvaBaseString& url) override;
 
  private:
-  /// The callers' tags, under those that the payment answers to.
+  /// Finds the caller's tag by the tag under which the payment answers.
   using PendingRequests = PendingCalls<uint32_t>;
 
   uint32_t AskPayment(const char* operation, uint32_t event_id, PendingRequests* pending,
@@ -82,7 +82,7 @@ class QueryProtocolMgrImpl final : public QueryProtocolMgr, public IOrvaCallResu
 
   std::mutex lock_;                                              // of what follows
   std::string subscribe_info_url_;                               // empty: the configured one
-  std::map<uint64_t, std::set<OrvaGameID>> wish_play_game_ids_;  // by account
+  std::map<uint64_t, std::set<OrvaGameID>> wish_play_game_ids_;  // key: the account
 };
 
 }  // namespace pelmo

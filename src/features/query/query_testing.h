@@ -10,7 +10,7 @@
 
 namespace pelmo {
 
-/// The record that comes under a tag. Plays the host's event pump until then.
+/// Pumps events until the record of a tag comes, and answers it.
 template <class Record>
 Record Receive(uint32_t event_id, uint32_t tag) {
   struct Handler final : IOrvaCallResult {

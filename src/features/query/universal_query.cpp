@@ -16,7 +16,7 @@ OrvaResult DoQueryUniversal(const std::string& method, const std::string& body, 
                   .method = method,
                   .request = "",
                   .response = "",
-                  .largest_reply = 16 << 20};  // only the caller knows what he asks
+                  .largest_reply = 16 << 20};  // any method may be called
   std::optional<OrvaServiceGameTicket> ticket;
   if (game_id != 0) {
     ticket = GetGameTicket(game_id);

@@ -25,7 +25,7 @@ std::string ConfiguredUrl(uint64_t account) {
   return fmt::format("{}?hvbid={}&item=3&version=1", url.text(), account);
 }
 
-/// Nothing for a text that is no such list.
+/// Reads the list of games. Nothing when the text is no such list.
 std::optional<std::set<OrvaGameID>> ParseQuerySubscribeWishPlayStateResult(
     const std::string& text) {
   ORVA_LOG(kTrace, "[QueryProtocolMgr]ParseQuerySubscribeWishPlayStateResult, json_param = [{}] ",

@@ -15,7 +15,7 @@ using google::protobuf::FieldDescriptor;
 using google::protobuf::Message;
 using google::protobuf::Reflection;
 
-/// Which fields games get, by the message's name.
+/// The fields of a message that games get.
 const std::vector<const char*>& FieldsOf(const std::string& message) {
   static const auto& fields = *new std::map<std::string, std::vector<const char*>>{
       {"GiftInfo",

@@ -13,14 +13,14 @@ class Message;
 
 namespace pelmo {
 
-/// A whole number; 0 for what cannot be one.
+/// The member as a whole number; 0 when it is none.
 int32_t CartNumber(const Json::Value& object, const char* name);
-/// Text, or a number as text; empty for all else.
+/// A text, or a number as text; empty for other values.
 std::string CartText(const Json::Value& value);
-/// The member's elements; none for what is no array.
+/// The member's elements; none when it is no array.
 const Json::Value& CartList(const Json::Value& object, const char* name);
 
-/// The fields of a gift, a price or what belongs to them, with the names that games know.
+/// The fields of a gift or a price as JSON, with the names that games know.
 Json::Value CartMessageToJson(const google::protobuf::Message& message);
 
 /// The text without the codes of gifts, for the log.

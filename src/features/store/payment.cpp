@@ -12,7 +12,8 @@
 namespace pelmo {
 namespace {
 
-/// The log does not show where an order can be paid.
+/// A call whose request and response are not logged, since they hold the address at which an order
+/// can be paid.
 constexpr ServerCall Call(std::string_view name, std::string_view method) {
   return {.name = name, .method = method, .request = "", .response = ""};
 }

@@ -1,4 +1,4 @@
-// The payment, with what the queries need of it.
+// The payment, with the operations that the queries use.
 #pragma once
 
 #include <cstdint>
@@ -20,7 +20,8 @@ class OrvaPaymentImpl final : public OrvaPayment {
   std::uint32_t CancelShoppingCartOrder(const char* params_json) override;
   std::uint32_t AsyncGetPaymentURL(const OrvaGetPaymentURLInfo& info) override;
 
-  // For a tag whose handler waits already. False for a request that is refused.
+  // The answer comes under the given tag, whose handler must be registered before. False when the
+  // request is refused.
   bool SendPayGoodsRequest(const OrvaPayProductRequest& request, uint32_t tag);
   bool QueryOrderStatus(OrvaGameID game_id, uint32_t tag);
 };

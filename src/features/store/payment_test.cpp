@@ -25,7 +25,7 @@ class PaymentTest : public testing::Test {
  protected:
   PaymentTest() { CommonInfo::Instance().SetLongValue(LongKey::kAccount, 900001); }
 
-  /// The record that comes for a tag.
+  /// Waits for the record of a tag.
   template <class Record>
   Record Wait(uint32_t event_id, uint32_t tag) {
     struct Handler final : IOrvaCallResult {

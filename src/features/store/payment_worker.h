@@ -1,4 +1,4 @@
-// What all operations of the payment do.
+// Helpers of all operations of the payment.
 #pragma once
 
 #include <google/protobuf/message.h>
@@ -13,8 +13,8 @@
 
 namespace pelmo {
 
-/// Lets a worker fill the record of a tag, and brings it, unless `fill` answers false. Who pays is
-/// settled before: another player may have signed in when it runs.
+/// Lets a worker fill the record of a tag, and fires it unless `fill` answers false. The caller
+/// must read the paying player before, since another one may have signed in when the worker runs.
 template <class Record, class Fill>
 bool PostPayment(uint32_t event_id, uint32_t tag, Fill fill) {
   return PostOperation([event_id, tag, fill = std::move(fill)] {
@@ -26,14 +26,14 @@ bool PostPayment(uint32_t event_id, uint32_t tag, Fill fill) {
          }) == kSuccess;
 }
 
-/// 0 when `post` refuses the new tag.
+/// Calls `post` with a new tag and answers the tag; 0 when `post` answers false.
 template <class Post>
 uint32_t WithNewTag(const Post& post) {
   const uint32_t tag = CallbackMgr::Instance().NextTag();
   return post(tag) ? tag : 0;
 }
 
-/// What the server says, or else what became of the call.
+/// Asks a server. The answer is the server's result, or the failure of the call.
 template <class Response>
 int32_t AskPayment(const ServerCall& call, const google::protobuf::Message& request,
                    Response* response) {

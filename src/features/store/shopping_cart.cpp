@@ -27,7 +27,7 @@ constexpr ServerCall Call(std::string_view name, std::string_view method) {
           .failure = ", invoke failed, errCode = [{}]"};
 }
 
-/// What was given as decimal text, or as a number. 0 for what has a sign.
+/// Reads an identifier, which may be decimal text or a number. 0 when it has a sign.
 uint64_t CartId(const Json::Value& value) {
   const std::string text = CartText(value);
   const size_t begin = std::min(text.find_first_not_of(platform::kWhiteSpace), text.size());
@@ -51,7 +51,7 @@ void FillGifts(const Json::Value& list,
   }
 }
 
-/// A game's number is read with its sign, and so is widened with it.
+/// Sets the game's number. Games write its 32 bits with a sign, which is extended to 64 bits.
 void SetGame(const Json::Value& item, auto* message) {
   if (FindJsonMember(item, "game_id") == nullptr) return;
   message->set_game_id(static_cast<uint64_t>(int64_t{CartNumber(item, "game_id")}));
@@ -91,7 +91,7 @@ void FillPurchase(const Json::Value& cart, ::orva::BuyShoppingCartRequest* reque
   FillGifts(CartList(cart, "gift_info_list"), request->mutable_gift_info_list());
 }
 
-/// Asks, and begins the JSON that answers.
+/// Asks the server, and answers JSON that holds the result, for the caller to complete.
 template <class Response>
 Json::Value Ask(const ServerCall& call, const google::protobuf::Message& request,
                 Response* response) {
@@ -102,7 +102,7 @@ Json::Value Ask(const ServerCall& call, const google::protobuf::Message& request
   return answer;
 }
 
-/// Posts a worker that gets the cart, and answers what the game gets.
+/// Reads the game's JSON and posts `work` with it, which answers the JSON for the game's record.
 template <class Record, class Work>
 uint32_t PostCart(std::string_view operation, std::string_view worker, uint32_t event_id,
                   const char* params_json, Work work) {

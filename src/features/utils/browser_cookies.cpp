@@ -53,7 +53,8 @@ bool ReadCookie(const Json::Value& item, uint64_t expires, OrvaPlatformCookie* c
   return true;
 }
 
-/// Nothing when a part of the answer is bad: then the old cookies are better.
+/// Reads the cookies from the site's answer. Nothing when any part of it is invalid: the old
+/// cookies are kept then.
 std::optional<SiteCookies> ReadCookies(const Json::Value& answer) {
   constexpr uint64_t kEndOfYear3000 = 32'535'215'999, kEarlier = 600;  // seconds
   constexpr int64_t kShortestMs = 60'000;  // or games would ask the site in every frame

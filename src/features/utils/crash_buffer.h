@@ -11,7 +11,7 @@ namespace pelmo {
 
 class OrvaCrashBufferImpl final : public OrvaCrashBuffer {
  public:
-  /// Without an item there is no room.
+  /// Without an item the buffer has no room.
   explicit OrvaCrashBufferImpl(CrashDataItem* item = nullptr) : item_(item) {}
 
   explicit operator bool() const { return item_ != nullptr; }

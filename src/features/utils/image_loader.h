@@ -16,7 +16,7 @@ struct ImageRequest {
   std::string user_data;
 };
 
-/// Blocks until the picture is there, then fires an `OrvaGetImageDataResult`.
+/// Waits until the picture is loaded, and fires an `OrvaGetImageDataResult`.
 void DoGetImageData(const ImageRequest& request);
 
 }  // namespace pelmo

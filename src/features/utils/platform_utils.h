@@ -25,19 +25,19 @@ class OrvaPlatformUtilsImpl final : public IOrvaPlatformUtils,
   OrvaResult GetBrowserCookies(OrvaArray<OrvaPlatformCookie>* cookies) override;
   OrvaResult AsyncGetUrl(std::uint32_t url_type, const OrvaBaseString& user_data) override;
 
-  /// In every frame, with the machine's tick.
+  /// Called in every frame with `TickCount`.
   void Update(uint64_t tick) { CheckCookieRefresh(tick); }
-  /// From then on every operation answers `kFailure`.
+  /// From now on every operation answers `kFailure`.
   void Shutdown() { closed_ = true; }
-  /// Another player has signed in: what was fetched for the last one is not his.
+  /// Called when another player has signed in: forgets what was fetched for the last player.
   void OnOtherPlayer();
 
  private:
   struct Cookies {
     OrvaArray<OrvaPlatformCookie> list;
     int64_t valid_ms = 0;
-    uint64_t set_tick = 0;  // of the machine, when they came or were last asked for
-    bool is_ready = false;  // some have come: they are renewed from then on
+    uint64_t set_tick = 0;  // when the cookies came or were last asked for
+    bool is_ready = false;  // true once cookies have come: from then on they are renewed
   };
 
   // dirty_words.cpp
@@ -57,7 +57,7 @@ class OrvaPlatformUtilsImpl final : public IOrvaPlatformUtils,
   std::atomic<bool> dirty_setup_running_ = false;
   std::atomic<bool> cookie_setup_running_ = false;
   Guarded<Cookies> cookies_;
-  Guarded<std::map<uint32_t, std::string>> url_cache_;  // by type, for the present player
+  Guarded<std::map<uint32_t, std::string>> url_cache_;  // addresses for the current player, by type
 };
 
 }  // namespace pelmo

@@ -1,4 +1,4 @@
-// What the utilities ask the platform's servers.
+// The utilities' calls to the platform's servers.
 #include "base/log.h"
 #include "base/redact.h"
 #include "core/common_info.h"

@@ -8,8 +8,8 @@
 
 namespace pelmo {
 
-/// What the site answers to whoever has that cookie. False unless the answer's result is 0; `name`
-/// begins the lines in the log, which never show the answer.
+/// Asks the site with a player's login. False unless the answer's result is 0. `name` begins the
+/// log lines, which never show the answer.
 bool AskLoginSite(std::string_view name, std::string_view path, const std::string& usid,
                   Json::Value* answer);
 

@@ -1,4 +1,4 @@
-// The utilities service, with what only the library may do to it.
+// The utilities service, with the operations that only the library itself may call.
 #pragma once
 
 #include <atomic>
@@ -32,16 +32,17 @@ class OrvaUtilsImpl final : public OrvaUtils {
   OrvaResult SetWarningMessageCallback(OrvaWarningCallback callback) override;
   OrvaResult GetCountryCodeOfCurrentLoggedInIP(OrvaBaseString* country_code) override;
 
-  /// Tells the game's warning callback, when it has one.
+  /// Calls the game's warning callback, if it has set one.
   void OutputWarningMessage(std::uint32_t level, const char* message);
   bool HasWarningMessageCallback() const { return warning_available_ && warning_callback_; }
 
-  // What the platform client tells a game when it connects.
+  // Settings that the platform's client sends to a game when it connects
   void SetCrashDetailBufferSize(std::uint32_t size) { crash_detail_size_ = size; }
   void SetLaunchCommandLine(std::string command_line);
   void SetUseFullDirtyWords(bool use_full) { use_full_dirty_words_ = use_full; }
 
-  /// The machine's tick when the game began: its clock may be put right meanwhile.
+  /// `TickCount` at the game's start. It measures the time since then, which the machine's clock
+  /// can't do: it may be set meanwhile.
   void SetLaunchTick(std::uint64_t tick) { launch_tick_ = tick; }
 
   /// Warnings are for the game's developers.
@@ -51,7 +52,7 @@ class OrvaUtilsImpl final : public OrvaUtils {
   OrvaUtilsImpl() = default;
   OrvaResult QueryDirtyWords(const OrvaBaseString& text, OrvaDirtyWordsResult* result);
 
-  mutable std::mutex lock_;  // of the texts and the crash areas
+  mutable std::mutex lock_;  // guards the texts and the crash areas
   std::string launch_command_line_;
   std::string country_code_;
   OrvaCrashBufferImpl crash_comment_;

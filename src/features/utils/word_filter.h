@@ -1,4 +1,4 @@
-// The platform's words, for all who check texts.
+// Checks texts for the words in the platform's database.
 #pragma once
 
 #include <cstdint>
@@ -14,22 +14,23 @@ namespace pelmo {
 
 class WordFilter {
  public:
-  /// What becomes of texts that cannot be checked, as the platform's servers say it.
+  /// What happens to texts that can't be checked. The platform's servers choose it.
   enum Policy : int32_t { kPass = 0, kFail = 1, kReject = 2 };
 
   static WordFilter& Instance();
 
-  /// Replaces the words. False for what is no database: then no text can be checked.
+  /// Loads a database in place of the old one. False when it is no database: then no text can be
+  /// checked.
   bool Load(std::string_view database);
-  /// Whether there has been a database.
+  /// Whether a database has been loaded.
   bool has_database() const;
 
-  /// False for a text that cannot be checked. Words become asterisks when `replace` is set.
+  /// False when the text can't be checked. With `replace`, words become asterisks.
   bool Check(const OrvaBaseString& text, bool replace, OrvaDirtyWordsResult* result) const;
 
   void SetPolicy(int32_t policy) { policy_.Set(policy); }
-  /// For a text that cannot be checked. `otherwise` is the policy as long as none was set, and
-  /// `failure` the answer where it is to fail.
+  /// Applies the policy to a text that can't be checked. `otherwise` is used as long as no policy
+  /// was set, and `failure` is the answer when the policy is `kFail`.
   OrvaResult Decide(const OrvaBaseString& text, Policy otherwise, OrvaResult failure,
                     OrvaDirtyWordsResult* result) const;
 
@@ -43,7 +44,7 @@ class WordFilter {
   Guarded<std::optional<int32_t>> policy_;
 };
 
-/// What `Decide` did, for the log.
+/// Describes the outcome of `Decide` for the log.
 const char* UncheckedTextOutcome(OrvaResult outcome, const OrvaDirtyWordsResult& result);
 
 }  // namespace pelmo

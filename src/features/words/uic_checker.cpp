@@ -21,7 +21,7 @@ struct Character {
   bool is_masked = false;
 };
 
-/// A unit, and which character of the text it is of.
+/// A 16-bit unit, and the number of the character in the text to which it belongs.
 struct Unit {
   char16_t value = 0;
   size_t character = 0;
@@ -35,8 +35,8 @@ size_t LengthFrom(unsigned char lead) {
   return lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
 }
 
-/// What is malformed, or above U+FFFF, is in no word: it counts as a character without a meaning.
-/// Nothing for a text that ends within a character.
+/// Splits a text into characters. Malformed ones and those above U+FFFF stand in no word, and get a
+/// unit that matches nothing. The answer is empty for a text that ends within a character.
 std::vector<Character> Characters(std::string_view text) {
   constexpr char16_t kNone = 0xFFFD;
   std::vector<Character> characters;
@@ -55,7 +55,7 @@ bool IsBetween(char16_t c, char16_t first, char16_t last) { return c >= first &&
 
 char16_t Small(char16_t c) { return platform::LowerAscii(c); }
 
-/// Nothing for what is no Latin letter.
+/// The small letter of normal width for a Latin letter; nothing for other characters.
 std::optional<char16_t> LatinOnly(char16_t c) {
   if (IsBetween(c, 0xFF21, 0xFF3A) || IsBetween(c, 0xFF41, 0xFF5A)) c -= 0xFEE0;  // full width
   c = Small(c);
@@ -84,7 +84,7 @@ std::optional<char16_t> WithoutSeparators(char16_t c) {
   return is_separator ? std::nullopt : std::optional(Small(c));
 }
 
-/// The forms in which words are looked for, one after the other.
+/// The text is searched once in each of these forms.
 constexpr std::optional<char16_t> (*kForms[])(char16_t) = {
     [](char16_t c) { return std::optional(Small(c)); }, LatinOnly, SimplifiedOnly,
     WithoutSeparators};
@@ -117,7 +117,7 @@ std::string Written(const std::vector<Character>& text) {
   return written;
 }
 
-/// Whether there is a word. Only the first one counts unless all are to be masked.
+/// Whether the text contains a word. The search ends at the first one, unless all are to be masked.
 bool CheckUtf8(const UicWordIndex& index, std::string* utf8, bool replace) {
   std::vector<Character> text = Characters(*utf8);
   bool found = false;
@@ -135,7 +135,7 @@ bool CheckUtf8(const UicWordIndex& index, std::string* utf8, bool replace) {
   return found;
 }
 
-/// Why a text cannot be read goes to the standard output, not to the log.
+/// Prints why a text can't be read to the standard output, not to the log, and answers -1.
 int Unreadable(const char* reason) {
   std::printf("in UicTranscoding::%s\n", reason);
   return -1;
@@ -209,7 +209,7 @@ std::string MakeWordDatabase(const std::vector<std::string>& words) {
     const auto length = static_cast<uint32_t>(scrambled.size() + 12);
     records += ByteWriter().U32(length).U32(0).Take() + scrambled + std::string(4, '\0');
   }
-  records += std::string(8, '\0');  // where no record begins
+  records += std::string(8, '\0');  // zeros mark the end of the records
   const auto size = static_cast<uint32_t>(records.size() + 8);
   return ByteWriter().U32(size).U32(kFormat).Take() + records;
 }

@@ -18,11 +18,11 @@ class UicChecker {
   enum Encoding : uint32_t { kAnsi = 0, kUtf8 = 1, kUtf16 = 2 };
   enum DirtyType : uint32_t { kClean = 0, kDirty = 2 };
 
-  /// 0, or -1 for what is no database. Then there are no words, and every check fails.
+  /// Answers 0, or -1 when `database` is none. Every check fails then.
   int LoadDatabase(Encoding encoding, std::string_view database);
 
-  /// 0, or -1 for a text that cannot be checked, such as an empty one: it stays as it is. Words
-  /// become asterisks, one for each character, when `replace` is set.
+  /// Answers 0, or -1 for a text that can't be checked, such as an empty one, which stays as it is.
+  /// With `replace`, each character of a word becomes an asterisk.
   int uic_check(std::string* text, uint32_t* dirty_type, bool replace) const;
 
  private:
@@ -30,7 +30,7 @@ class UicChecker {
   Encoding encoding_ = kAnsi;
 };
 
-/// A database as `LoadDatabase` takes it. Words are UTF-8, in small letters and simplified
+/// Makes a database for `LoadDatabase`. Words are UTF-8, in small letters and simplified
 /// characters.
 std::string MakeWordDatabase(const std::vector<std::string>& words);
 

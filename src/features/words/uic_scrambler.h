@@ -1,5 +1,5 @@
-// How the characters of a word database are written: each by itself, with a key, so that nobody
-// reads the words by looking at the file.
+// Scrambles the characters of a word database, each by itself, with a key, so that the words can't
+// be read by looking at the file.
 #pragma once
 
 #include <cstdint>
@@ -9,10 +9,10 @@ namespace pelmo {
 
 class UicScrambler {
  public:
-  /// With the key of the settings.
+  /// The scrambler with the key from the settings.
   static const UicScrambler& Instance();
 
-  /// Two bytes, always the same for one character.
+  /// Appends two bytes, which are always the same for the same character.
   void Append(char16_t unit, std::string* bytes) const;
 
  private:

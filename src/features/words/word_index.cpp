@@ -7,7 +7,7 @@ namespace {
 
 constexpr size_t kStep = 2;  // bytes of a character
 constexpr size_t kLongestWord = 511;
-constexpr size_t kRecordFrame = 12;  // what a record has beside its word
+constexpr size_t kRecordFrame = 12;  // bytes of a record beside its word
 constexpr uint32_t kFormat = 2;
 constexpr size_t kBeginnings = size_t{1} << 20;
 
@@ -60,7 +60,7 @@ bool UicWordIndex::Load(ByteView database) {
   return true;
 }
 
-/// A word with half a character can be in no text.
+/// Adds a word. One that ends within a character can't stand in any text, and is left out.
 void UicWordIndex::Add(ByteView word) {
   if (word.size() % kStep != 0) return;
   shortest_ = std::min(shortest_, word.size());

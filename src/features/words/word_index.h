@@ -1,4 +1,4 @@
-// The words of a database, as numbers: whether a text holds one of them is found without the words.
+// An index of the words in a database. It holds hashes, and not the words themselves.
 #pragma once
 
 #include <cstdint>
@@ -19,8 +19,8 @@ class UicWordIndex {
     size_t length = 0;
   };
 
-  /// Takes the place of the words before. False for what is no database: then there are no words,
-  /// and `ready` says so.
+  /// Loads a database in place of the old one. When it is none, the answer and `ready` are false,
+  /// and there are no words.
   bool Load(ByteView database);
   bool ready() const { return ready_; }
 
@@ -34,8 +34,8 @@ class UicWordIndex {
   size_t shortest_ = std::numeric_limits<size_t>::max();
   size_t longest_ = 0;
   std::unordered_set<uint64_t> words_;  // hash and length
-  // Beginnings of words, by the low bits of their hashes: most places of a text are done with one
-  // look.
+  // True at the low bits of the hash of each word's beginning. At most places of a text one look
+  // here shows that no word begins there.
   std::vector<bool> beginnings_;
 };
 

@@ -23,7 +23,7 @@ bool PathExists(const PathText& path);       // either
 
 /// True when the folder exists afterwards.
 bool CreateDirectoryRecursively(const PathText& folder);
-/// Makes the folder that is to hold the file.
+/// Makes the folder in which `file` is to lie.
 bool CreateParentFolder(const PathText& file);
 
 /// Replaces the target in one step, and gives it the time of the source.
@@ -47,13 +47,14 @@ bool GenerateMd5Filename(const std::string& path, std::string* name);
 /// "1.2.3.4", as the build stored it in the file.
 bool GetFileVersion(const PathText& path, std::string* version);
 bool GetCurrentModuleVersion(std::string* version);
-/// Sixteen bits for each of the first four numbers. False, `number` untouched, for fewer.
+/// Packs the first four numbers of a version into 16 bits each. False, and `number` stays as it
+/// was, when there are fewer than four.
 bool VersionStringToU64(std::string_view version, uint64_t* number);
 
 /// Whether the log is to be enciphered: yes, unless "log.info" beside the library says no.
 bool IsLogCryptEnabled();
 
-/// White space is what ASCII calls so.
+/// Removes the white space of ASCII from both ends.
 std::string Trim(std::string_view text);
 /// True when something was replaced and the text is not empty now.
 bool ReplaceFirst(std::string* text, std::string_view from, std::string_view to);
@@ -63,7 +64,8 @@ bool HasNoOrvaPrefix(const char* text);
 
 /// Decimal, with its terminator. False, buffer untouched, when it does not fit.
 bool FormatU64(char* buffer, size_t capacity, uint64_t number);
-/// One decimal number and nothing behind it but white space. "-5" is 2^64 - 5.
+/// Reads a text that is one decimal number, with white space around it at most. "-5" gives 2^64 -
+/// 5.
 bool StringToU64(std::string_view text, uint64_t* number);
 
 /// 100 ns units since 1601 to seconds since 1970.

@@ -136,7 +136,7 @@ class CommonFiles : public testing::Test {
     return names;
   }
 
-  /// While the result lives, nobody else may read or delete the file.
+  /// While the returned file is open, nobody else may read or delete it.
   std::optional<platform::File> OpenAlone(std::string_view name) {
     return platform::File::Open(Path(name), platform::Access::kWrite, platform::Share::kRead,
                                 platform::Disposition::kOpenExisting);
@@ -350,7 +350,7 @@ TEST_F(CommonFiles, TellTheirVersion) {
   EXPECT_EQ(version, "2.3.40.5");
 }
 
-/// "log.info" beside this program, which holds the library here.
+/// Writes "log.info" beside this test program, which stands for the library's own folder here.
 TEST(LogCrypt, IsSwitchedOffByAFile) {
   std::string system_folder = GetModuleDirectory();
   std::ranges::replace(system_folder, '\\', '/');

@@ -18,7 +18,7 @@ std::unique_ptr<CrashHandler>& Handler() {
   return handler;
 }
 
-/// Goes past the log, which may be what has crashed.
+/// Writes to the debug output and not to the log, which may be what has crashed.
 void Say(LogLevel level, std::string_view text) {
   platform::DebugOutput(fmt::format("[OrvaCrashSender][{}][{}]{}", platform::CurrentThreadId(),
                                     static_cast<int>(level), text));

@@ -1,7 +1,7 @@
 // Named data areas ("properties") that a crash-report process can read after a crash.
 //
-// Whoever installs a crash handler gives it the shared memory and its header; each property adds
-// three records to it, little-endian and one behind the other:
+// The code that installs a crash handler provides the shared memory and writes its header. Each
+// property adds three records, little-endian and one behind the other:
 //
 //   "CPB" -  u32 size of all three, u32 offset of "STR", u32 offset of "BIN"
 //   "STR" -  u16 size, name in UTF-16
@@ -31,7 +31,7 @@ struct CrashDataItem {
 
 class CrashHandler {
  public:
-  // The header that whoever makes the shared memory sets up.
+  // The header of the shared memory, written by the code that made the memory.
   static constexpr size_t kCursorOffset = 8;  // u32, where the next record goes
   static constexpr size_t kCountOffset = 28;  // u32, number of properties
   static constexpr size_t kHeaderSize = 32;
@@ -39,7 +39,7 @@ class CrashHandler {
   /// `capacity` is the most that all properties together may reserve.
   CrashHandler(std::unique_ptr<platform::NamedMemory> memory, uint64_t capacity);
 
-  /// The handler of this process, from now on. Nothing in the library installs one.
+  /// Makes `handler` the crash handler of this process. Nothing in the library calls this.
   static void Install(std::unique_ptr<CrashHandler> handler);
   static CrashHandler* Installed();
 

@@ -27,7 +27,7 @@ ExitActions& Actions() {
   return actions;
 }
 
-/// Empty when none is left.
+/// The next action to run at the exit; empty when none is left.
 std::function<void()> TakeNext() {
   ExitActions& actions = Actions();
   std::lock_guard lock(actions.mutex);
@@ -40,14 +40,16 @@ std::function<void()> TakeNext() {
   return {};
 }
 
-/// A copy of the process, made by `fork`, has none of our threads, and its log is not its own.
+/// A copy of the process that `fork` made runs no actions: it has none of the library's threads,
+/// and its log belongs to the original.
 void RunExitActions() {
   if (platform::CurrentProcessId() != Actions().process) return;
   while (const auto action = TakeNext()) CatchAll("[AtLibraryExit]", action);
 }
 
-/// Exit handlers run in reverse order: OpenSSL registers its clean-up first, so that our workers
-/// are gone and the log is closed when it runs. Asked for nothing, it would not.
+/// Exit handlers run in reverse order. This call makes OpenSSL register its clean-up first, so that
+/// the library's workers are gone and its log is closed when that clean-up runs. OpenSSL registers
+/// it only when it is asked to initialise something.
 bool HookExit() {
   OPENSSL_init_crypto(OPENSSL_INIT_LOAD_CRYPTO_STRINGS, nullptr);
   return std::atexit(RunExitActions) == 0;

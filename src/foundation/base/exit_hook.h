@@ -2,7 +2,8 @@
 //
 //   AtLibraryExit(ExitStep::kCloseServices, [this] { SaveSettings(); });
 //
-// Process-wide objects are never destroyed, so this is the one place where they hear of the end.
+// Process-wide objects are never destroyed, so this is the only way in which they hear that the
+// process ends.
 #pragma once
 
 #include <functional>
@@ -19,7 +20,8 @@ enum class ExitStep {
 /// `OrvaFinalize` the actions still run, and must find nothing left to do.
 void AtLibraryExit(ExitStep step, std::function<void()> action);
 
-/// This process starts the library, which may have been loaded by the one that it is a copy of.
+/// Lets the exit actions run in this process. A copy that `fork` made of a process with the library
+/// calls it when it starts the library itself.
 void OwnLibraryExit();
 
 }  // namespace pelmo

@@ -19,7 +19,7 @@ std::function<void()> Say(const char* text) {
   return [text] { std::fputs(text, stderr); };
 }
 
-/// False once OpenSSL has cleaned up behind itself.
+/// False once OpenSSL's own exit handler has run.
 bool UseOpenSsl() { return OPENSSL_init_crypto(OPENSSL_INIT_LOAD_CRYPTO_STRINGS, nullptr) == 1; }
 
 void ExitWithoutFinalize() {

@@ -33,7 +33,8 @@ class Guarded {
     return std::exchange(value_, std::move(value));
   }
 
-  /// Calls `use` with the value, under the lock. It must not call anybody who may come back here.
+  /// Calls `use` with the value, under the lock. `use` must not call anything that may ask for this
+  /// value again.
   template <typename Use>
   auto With(Use&& use) {
     std::lock_guard lock(lock_);

@@ -1,4 +1,4 @@
-// Those who want to be told of something, for as long as they exist.
+// A list of objects that want to be told of something. It doesn't keep them alive.
 //
 //   Listeners<INamedPipeListener> listeners_;
 //   listeners_.Tell([=](INamedPipeListener& listener) { listener.Update(pipe_id); });
@@ -28,7 +28,8 @@ class Listeners {
     Forget(listener);
   }
 
-  /// Calls `call` with each of them. No lock is held meanwhile: they may add and remove others.
+  /// Calls `call` with each listener. No lock is held meanwhile, so a listener may add and remove
+  /// others.
   template <typename Call>
   void Tell(Call&& call) const {
     for (const std::shared_ptr<Listener>& listener : All()) call(*listener);

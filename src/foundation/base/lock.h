@@ -1,5 +1,5 @@
-// The lock of the library's shared tables. A thread may enter a lock that it holds: callbacks run
-// under many of them.
+// A lock that its own thread may enter again. It is for the few tables under whose lock a callback
+// runs that may come back to them; others use std::mutex.
 #pragma once
 
 #include <mutex>

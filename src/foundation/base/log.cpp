@@ -19,7 +19,8 @@ namespace {
 
 constexpr int kMemoryLevel = kTrace;
 
-/// Short texts are copied whole, with what stands behind them: copies of a fixed size are cheap.
+/// A short text in a buffer of fixed size. The whole buffer is copied, with the bytes behind the
+/// text: a copy of fixed size is cheap.
 template <size_t kSize>
 struct ShortText {
   char text[kSize] = {};
@@ -82,7 +83,8 @@ char* PutLineStart(char* out, int level, std::string_view place) {
 
 }  // namespace
 
-/// Where lines go between `Init` and `Stop`. Never destroyed: a thread may still be on its way in.
+/// Where lines go between `Init` and `Stop`. It is never destroyed, since a thread that logs may
+/// have read the pointer to it just before `Stop`.
 struct logger::Outputs {
   explicit Outputs(std::unique_ptr<TextFileSink> sink, bool synchronous)
       : file(std::move(sink), synchronous) {}
@@ -136,8 +138,9 @@ void logger::Stop() {
   outputs->memory.Close();
 }
 
-/// For a forked copy of the process. It has no thread that writes, shares the memory log with its
-/// original, and finds the locks as they were: it takes none.
+/// For a copy of the process that `fork` made. The copy has no thread that writes, shares the
+/// memory log with its original, and may have inherited locks that nobody will release: so it takes
+/// none.
 void logger::Abandon() {
   outputs_ = nullptr;
   UpdateLowestLevel();

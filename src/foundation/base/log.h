@@ -39,7 +39,7 @@ struct LogSettings {
 
 inline constexpr size_t kMaxLogMessage = 20'480;
 
-/// What the log keeps of a text. Characters stay whole.
+/// The part of a text that the log keeps: at most `kMaxLogMessage` bytes, without half a character.
 constexpr std::string_view CutLogMessage(std::string_view text) {
   if (text.size() <= kMaxLogMessage) return text;
   size_t size = kMaxLogMessage;
@@ -47,7 +47,8 @@ constexpr std::string_view CutLogMessage(std::string_view text) {
   return text.substr(0, size);
 }
 
-/// What fmt is given for an argument of a log call. Long texts are cut before they are copied.
+/// Turns an argument of a log call into what fmt gets for it. Long texts are cut before they are
+/// copied.
 template <typename T>
 decltype(auto) LogArgument(T&& value) {
   using Value = std::decay_t<T>;
@@ -92,7 +93,8 @@ class logger {
   /// The memory log takes everything from `kTrace` on.
   void SetFileLevel(int level);
 
-  // Of the current log, or the last one. The file lies elsewhere when the folder takes none.
+  // The places of the current log, or of the last one after `Stop`. The file lies outside the
+  // folder when the folder can't be written to.
   std::string LogFolder() const;
   std::string LogFilePath() const;
 
@@ -131,7 +133,8 @@ class logger {
     }                                                                                  \
   } while (false)
 
-/// Says why, and answers `result`: return ORVA_FAIL(kErrorInvalidParam, "[X]Y, no name");
+/// Logs an error, and has the value `result`: return ORVA_FAIL(kErrorInvalidParam, "[X]Y, no
+/// name");
 #define ORVA_FAIL(result, ...)              \
   ([&] {                                    \
     ORVA_LOG(::pelmo::kError, __VA_ARGS__); \

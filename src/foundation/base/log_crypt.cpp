@@ -162,7 +162,8 @@ void LogCrypt::EncryptTo(char* out, std::span<char> text, bool final) {
   }
 }
 
-/// Appends to the piece. The sync flush lets a reader have all of the text without what follows.
+/// Appends the compressed text to the piece. The sync flush lets a reader decompress all of it
+/// before anything follows.
 void LogCrypt::Deflate(std::string_view text) {
   deflate_.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(text.data()));
   deflate_.avail_in = static_cast<uInt>(text.size());

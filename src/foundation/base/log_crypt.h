@@ -1,5 +1,4 @@
-// What every byte of the log passes on its way out: deflate, then a cipher under a key that only
-// the log service can work out (docs/logs.md).
+// Compresses and enciphers the log. Only the log service can work out the key (docs/logs.md).
 #pragma once
 
 #include <zlib.h>
@@ -27,8 +26,8 @@ struct LogCryptMode {
   bool compress = true;
 };
 
-/// One for each output. Not for two threads at a time. Where no key could be agreed on, nothing
-/// ever comes out.
+/// Each output has an object of its own, which one thread at a time may use. When no key could be
+/// agreed on, the object never gives out any bytes.
 class LogCrypt {
  public:
   LogCrypt(LogCryptMode mode, const LogServiceKeys& service_keys, uint32_t key_index = 0);
@@ -62,7 +61,7 @@ class LogCrypt {
   size_t carry_size_ = 0;
   z_stream deflate_{};
   size_t stretch_size_ = 0;  // compressed bytes since the last header block
-  std::string piece_;        // with its room
+  std::string piece_;        // with `kRoom` free bytes in front
 };
 
 }  // namespace pelmo

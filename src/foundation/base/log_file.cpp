@@ -15,10 +15,12 @@ namespace {
 // `failbit`, with the number that this text has always shown.
 constexpr int kFailedStream = 2;
 
-// A burst of lines is compressed together, but a stretch must be able to end in time.
+// A burst of lines is compressed in one piece. The limit lets a new header block, from which a
+// reader can begin, come often enough.
 constexpr size_t kMaxPiece = 262'144;
 
-/// For a program that has started at the same moment as another one of its name.
+/// The name of the log file with the number of this process, for when a program of the same name
+/// has started at the same moment.
 std::string WithProcess(std::string_view file_name) {
   const std::string_view stem = file_name.substr(0, file_name.rfind(".log"));
   return fmt::format("{}.{}.log", stem, platform::CurrentProcessId());
@@ -68,7 +70,7 @@ void TextFileSink::AddLogFileHeader() {
 
 bool TextFileSink::Open(std::string path) {
   path_ = std::move(path);
-  platform::DeleteFile(path_);  // of the last start, when no time is in the name
+  platform::DeleteFile(path_);  // without a time in its name, the log of the last start lies there
   std::optional<platform::File> file =
       platform::File::Open(path_, platform::Access::kWrite, platform::Share::kSameUser,
                            platform::Disposition::kCreateNew);
@@ -112,7 +114,8 @@ void TextFileSink::Add(std::string_view text) {
   if (crypt_.Encrypt(text, &piece_)) Save();
 }
 
-/// What the disk does not take waits: nobody could read what follows a gap.
+/// Writes the piece. When the disk is full the piece is kept and tried again, since a reader can't
+/// decipher anything behind a gap.
 bool TextFileSink::Save() {
   const uint64_t start = file_.Position();
   const bool is_saved = file_.Write(piece_);
@@ -120,7 +123,7 @@ bool TextFileSink::Save() {
   return is_saved;
 }
 
-/// When the disk was full, and may have room again.
+/// Called after the disk was full: writes the piece that waits, and how many lines are missing.
 void TextFileSink::CatchUp() {
   if (!Save() || missing_lines_ == 0) return;
   Add(fmt::format("\nlog continued at: {}, lines missing: {}", FormatLogTime(LogTimeNow()),

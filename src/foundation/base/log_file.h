@@ -14,20 +14,20 @@ std::string LogFileName(std::string_view name, bool time_in_name);
 /// Folder and file name, with "/" between all names.
 std::string JoinLogPath(std::string_view folder, std::string_view file_name);
 
-/// Not for two threads at a time.
+/// One thread at a time may use it.
 class TextFileSink {
  public:
-  /// Where the folder takes no file, the log goes to the current folder; else there is none, and
-  /// all that is written is dropped.
+  /// When no file can be made in `folder`, the log goes to the current folder. When that fails too,
+  /// all lines are dropped.
   TextFileSink(std::string_view folder, std::string_view file_name, bool encrypt,
                const LogServiceKeys& service_keys);
 
   /// The path that was tried last.
   const std::string& path() const { return path_; }
 
-  /// Whole lines, each with its line break in front. They are in the file when the call returns,
-  /// unless the disk is full; then the log goes on once there is room, and says how many are
-  /// missing.
+  /// Writes whole lines, each with its line break in front. They are in the file when the call
+  /// returns. When the disk is full, lines are dropped; the log goes on once there is room, and
+  /// says how many are missing.
   void Write(std::string_view lines);
   /// Writes the shutdown line.
   void Close();
@@ -42,7 +42,7 @@ class TextFileSink {
   std::string path_;
   platform::File file_;
   LogCrypt crypt_;
-  std::string piece_;  // what is not in the file yet
+  std::string piece_;  // enciphered bytes that are not in the file yet
   size_t missing_lines_ = 0;
 };
 

@@ -1,4 +1,4 @@
-// The public keys of who reads the logs.
+// The public keys of the log service, for which the library enciphers its logs.
 #pragma once
 
 #include <array>
@@ -14,7 +14,7 @@ using LogPublicKey = std::array<uint8_t, 64>;
 /// The log service's keys. The library enciphers with the first one.
 using LogServiceKeys = std::array<LogPublicKey, 3>;
 
-/// Of 128 hex digits, as settings hold a key.
+/// Reads a key from its 128 hex digits, as the settings hold it.
 constexpr std::optional<LogPublicKey> ReadLogPublicKey(std::string_view hex) {
   LogPublicKey key{};
   if (hex.size() != 2 * key.size()) return std::nullopt;
@@ -46,8 +46,8 @@ inline constexpr LogServiceKeys kDefaultLogServiceKeys = {*ReadLogPublicKey(kSan
                                                           *ReadLogPublicKey(kSandboxLogKeys[1]),
                                                           *ReadLogPublicKey(kSandboxLogKeys[2])};
 
-/// From settings. An empty text means the sandbox's key. One that is no key leads to empty logs:
-/// better than logs that somebody else can read.
+/// Reads the keys from the settings. An empty text stands for the sandbox's key. A text that is no
+/// key makes the logs stay empty, which is better than logs that the wrong people can read.
 constexpr LogServiceKeys ReadLogServiceKeys(const std::array<std::string_view, 3>& settings) {
   LogServiceKeys keys = kDefaultLogServiceKeys;
   for (size_t i = 0; i < keys.size(); ++i) {

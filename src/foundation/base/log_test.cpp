@@ -34,7 +34,7 @@ std::string ReadFile(const fs::path& path) {
   return bytes.str();
 }
 
-/// The sandbox's reader, which shares no code with the library.
+/// Reads a log with the sandbox's log reader, which shares no code with the library.
 std::string ReadLog(const fs::path& path, const std::string& options = "") {
   fs::path root = fs::canonical("/proc/self/exe").parent_path();
   while (!fs::exists(root / "sandbox/log_reader.py") && root.has_relative_path())
@@ -249,7 +249,7 @@ TEST_F(Log, IsThereWhenItsProcessIsKilled) {
       },
       testing::KilledBySignal(SIGKILL), "");
 
-  // Up to seven bytes of the end wait for more.
+  // The cipher holds back up to seven bytes until its next block is full.
   EXPECT_THAT(ReadMemoryLog("killed"), HasSubstr("\tline 99 of a process t"));
   ASSERT_EQ(LogFiles().size(), 1u);
   EXPECT_THAT(ReadLog(LogFiles()[0]), HasSubstr("\tline 98 of a process that dies\n"));

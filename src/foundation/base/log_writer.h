@@ -13,11 +13,11 @@
 
 namespace pelmo {
 
-/// Has to outlive its thread, which may be left behind.
+/// The object has to outlive its thread, which may be left behind when the library stops.
 class LogWriter {
  public:
-  /// `synchronous` does without a thread: each line is in the file when `Write` returns. So it is
-  /// also when the system refuses a thread.
+  /// With `synchronous` there is no thread: each line is in the file when `Write` returns. The same
+  /// happens when the system refuses to start a thread.
   LogWriter(std::unique_ptr<TextFileSink> sink, bool synchronous);
 
   void Write(std::string_view line);

@@ -44,7 +44,7 @@ bool MemoryLog::Write(std::span<char> text, bool final) {
   return true;
 }
 
-/// What is written at one time never straddles the end of the ring.
+/// A place for `size` bytes in one piece: a line is never split at the end of the ring.
 char* MemoryLog::FindPlace(size_t size) {
   const size_t room = ring_.size() - position_;
   if (size >= room) {

@@ -12,11 +12,11 @@
 
 namespace pelmo {
 
-/// For all threads.
+/// Any thread may call it at any time.
 class MemoryLog {
  public:
-  /// False when another process writes the same file, when it is a link or somebody else's, or when
-  /// the disk has no room. All that is written is dropped then.
+  /// False when another process writes the same file, when the file is a link or belongs to another
+  /// user, or when the disk is full. Lines are dropped then.
   bool Open(const std::string& path, bool encrypt, const LogServiceKeys& service_keys);
   /// The line has `LogCrypt::kRoom` bytes in front of it that may be written to.
   bool Write(std::span<char> line);

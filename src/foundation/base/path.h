@@ -1,5 +1,5 @@
-// Places: the folders of this program and of this library, what is found there, and the joining and
-// cutting of paths. Both separators are understood, "\" is written.
+// Paths: the folders of this program and of this library, the files in them, and functions that
+// join and cut paths. They understand both separators, and write "\".
 #pragma once
 
 #include <initializer_list>

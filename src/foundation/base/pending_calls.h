@@ -1,4 +1,5 @@
-// Calls that have been sent somewhere and wait for their answer, by tag.
+// Calls that have been sent to a server or another process and wait for their answer. A tag tells
+// which answer belongs to which call.
 //
 //   PendingCalls<Callback> pending_;
 //   pending_.Add(tag, std::move(callback));             // before the request leaves
@@ -32,7 +33,7 @@ class PendingCalls {
     return std::move(node.mapped());
   }
 
-  /// In the order of their tags.
+  /// Takes all calls that wait, in the order of their tags.
   std::vector<Call> TakeAll() {
     return TakeIf([](const Call&) { return true; });
   }

@@ -28,10 +28,10 @@ bool IsSecretName(std::string_view name) {
                                 "usid", "signature", "verifier", "authorization"}) {
     if (lower.find(word) != std::string::npos) return true;
   }
-  // Whoever has the code of a gift can use it; with the page an order is paid, and an upload's
-  // session vouches for its slices.
+  // Anybody could redeem a gift with its code, pay or read an order with the parameters of its
+  // page, and add slices to an upload with its session.
   if (lower == "gift" || lower == "url_params" || lower == "session") return true;
-  // "key" alone is mostly the name of something.
+  // A member called just "key" mostly holds the name of something, not a secret.
   return lower.ends_with("sign") || lower.ends_with("pwd") ||
          (lower.ends_with("key") && lower != "key");
 }
@@ -41,13 +41,14 @@ bool IsSecretQueryName(std::string_view name) {
   return name == "key" || name == "code" || name == "sig";
 }
 
-/// The text form of a message has a field that our schema does not know as `7: "..."`: nobody can
-/// say what is in it.
+/// The text form of a message shows a field that our schema doesn't know as `7: "..."`. Such a
+/// field may hold a secret.
 bool IsUnknownField(std::string_view name, std::string_view rest) {
   return rest.starts_with(": \"") && name.find_first_not_of("0123456789") == name.npos;
 }
 
-/// Also in an address that is itself a value of a query.
+/// Whether a query parameter begins at `name`, also in an address that is itself the value of
+/// another query parameter and therefore encoded.
 bool BeginsInQuery(std::string_view text, size_t name) {
   const std::string_view before = text.substr(0, name);
   for (std::string_view sign : {"?", "&", "%3F", "%3f", "%26"}) {
@@ -59,8 +60,8 @@ bool BeginsInQuery(std::string_view text, size_t name) {
 /// JSON stands in addresses and on pages too.
 constexpr std::string_view kQuotes[] = {"\"", "'", "%22", "&quot;", "&#34;", "&#39;", "&#x27;"};
 
-/// The value that belongs to a name. Reads no more than it finds, so that a text full of names
-/// takes no longer than another one.
+/// Finds the value that belongs to a name. It never reads beyond the value's end, so that a text
+/// with many names takes no longer than any other text.
 class Value {
  public:
   Value(std::string_view text, size_t name_end) : text_(text), begin_(name_end) {}

@@ -1,4 +1,5 @@
-// Hides secrets in texts that are about to be logged. What the log would cut off is not even read.
+// Hides secrets in texts that are about to be logged. Text beyond the longest log line is cut off
+// unread.
 #pragma once
 
 #include <string>

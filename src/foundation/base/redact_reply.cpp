@@ -8,7 +8,7 @@
 namespace pelmo {
 namespace {
 
-constexpr size_t kPiece = 8;  // what is shorter tells nothing, and may stand there by chance
+constexpr size_t kPiece = 8;  // a shorter piece reveals nothing, and may stand in a reply by chance
 
 std::string HidePieces(std::string_view text, std::string_view secret) {
   std::unordered_set<std::string_view> pieces;

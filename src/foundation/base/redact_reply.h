@@ -6,9 +6,9 @@
 
 namespace pelmo {
 
-/// `Redact` finds secrets by their names. A server that shows the header of a request, in a page of
-/// its own making, may leave the name out, break lines or write "%2B" for "+": so every piece of
-/// the credential is hidden wherever it stands.
+/// `Redact` finds secrets by their names. A server may repeat a request's header in an error page,
+/// without the name, with broken lines, or with "%2B" for "+": so this function hides every piece
+/// of the credential wherever it stands.
 std::string RedactReply(std::string_view reply, std::string_view credential);
 
 }  // namespace pelmo

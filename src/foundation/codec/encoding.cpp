@@ -16,8 +16,8 @@ constexpr std::string_view kLowerDigits = "0123456789abcdef";
 constexpr std::string_view kBase64 =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
-/// Takes one code point from the front of a text; nothing when it is malformed. Surrogates pass:
-/// two of them in a row are the old spelling of one character.
+/// Takes one code point from the front of a text; nothing when it is malformed. Surrogates are let
+/// through: two of them in a row are how older versions wrote one character above U+FFFF.
 std::optional<char32_t> TakeCodePoint(std::string_view* text) {
   const auto lead = static_cast<uint8_t>(text->front());
   const size_t length = lead < 0x80 ? 1 : lead < 0xC0 ? 0 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;

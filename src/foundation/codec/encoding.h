@@ -35,7 +35,7 @@ char ToHexChar(unsigned value);
 std::string Base64Encode(ByteView bytes);
 /// Stops without an error at the first character that is not of the alphabet, "=" included.
 std::string Base64Decode(std::string_view text);
-/// Passes over such characters instead.
+/// Skips characters that are not of the alphabet, and goes on behind them.
 std::string Base64DecodeLoose(std::string_view text);
 
 }  // namespace Common

@@ -37,7 +37,7 @@ const Json::Value* FindMemberOrSelf(const Json::Value& value, std::string_view n
   return name.empty() ? &value : FindJsonMember(value, name);
 }
 
-// What a value says as each type; nothing when it is of another.
+// Each function reads a value as one type, and answers nothing when the value has another type.
 
 std::optional<uint32_t> AsUInt(const Json::Value& value) {
   return value.isUInt() ? std::optional(value.asUInt()) : std::nullopt;
@@ -51,8 +51,8 @@ std::optional<std::string> AsString(const Json::Value& value) {
   return value.isString() ? std::optional(value.asString()) : std::nullopt;
 }
 
-/// Characters behind the digits are passed over, and digits beyond 64 bits give the largest
-/// number; but a zero is only the text "0", so that no other text becomes one.
+/// Characters behind the digits are ignored, and digits beyond 64 bits give the largest number.
+/// Only the text "0" itself counts as zero, so that a text without a number is not taken for one.
 std::optional<uint64_t> AsDecimalText(const Json::Value& value) {
   const auto text = AsString(value);
   const auto number = text ? ReadLeadingNumber(*text) : std::nullopt;

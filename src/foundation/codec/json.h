@@ -15,7 +15,7 @@ bool ParseJsonString(std::string_view text, Json::Value* value, std::string* err
 /// Compact, on one line, with raw UTF-8.
 std::string JsonValueToString(const Json::Value& value);
 
-/// Null when there is none, or when `object` is no object.
+/// Null when `object` has no member of that name, or is no JSON object.
 const Json::Value* FindJsonMember(const Json::Value& object, std::string_view name);
 
 // Optional members. When `object` has no member `name` (or is no object) they return

@@ -36,7 +36,7 @@ TEST(Json, RefusesBrokenTextsWithoutThrowing) {
   }
 }
 
-// What each reader makes of a member: the number as text, "-" for a refusal.
+// The number that `reader` finds in a member, as text; "-" when the reader refuses the member.
 template <typename T, typename Reader>
 std::string Outcome(Reader reader, const Json::Value& object) {
   T out{};

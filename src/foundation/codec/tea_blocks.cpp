@@ -5,8 +5,9 @@
 namespace pelmo {
 namespace {
 
-// Eight words; the compiler makes one or two registers of them. They are handed around in memory
-// only, since their form in a call depends on the processor.
+// Eight 32-bit words, which the compiler keeps in one or two vector registers. Functions take them
+// by pointer or are inlined: how a vector is passed by value depends on the processor's instruction
+// set.
 typedef uint32_t Words __attribute__((vector_size(32)));
 
 constexpr size_t kStep = 2 * sizeof(Words);  // eight blocks
@@ -15,8 +16,9 @@ constexpr int kCycles = 16;
 
 #define ORVA_INLINE __attribute__((always_inline)) inline
 
-/// Enciphers `kSteps` times eight blocks side by side: one alone would wait for its own results.
-/// The last eight begin at `last`, and may overlap the ones before.
+/// Enciphers `kSteps` groups of eight blocks at the same time: with a single group, the processor
+/// would wait for the result of each cycle. The last group begins at `last`, and may overlap the
+/// group before it.
 template <int kSteps>
 ORVA_INLINE void EncipherSteps(const char* in, char* out, size_t last, const uint32_t* key) {
   Words left[kSteps], right[kSteps];

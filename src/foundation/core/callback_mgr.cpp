@@ -47,7 +47,8 @@ class HandlerSet {
   std::vector<IOrvaEvent*> handlers_;
 };
 
-/// Who waits for the result of a tag. Stays without a handler when the result came first.
+/// The handler that waits for the result of a tag; null when the result came before a handler was
+/// registered.
 struct Receiver {
   IOrvaCallResult* handler = nullptr;
   uint32_t event_id = 0;
@@ -80,9 +81,9 @@ struct Call {
 };
 
 // Two locks: `pass_lock_` keeps two threads from delivering at once; `lock_` guards the tables, for
-// moments only and never while a handler runs. Whoever removes a handler waits while that one is at
-// work, and for no other. What other threads fire during a pass is left for the next one. A handler
-// that stops the library is the last one that is called.
+// moments only and never while a handler runs. A thread that removes a handler waits while that
+// handler is at work, and for no other. Events that other threads fire during a pass are delivered
+// by the next one. A handler that stops the library is the last one that is called.
 class EventBus final : public CallbackMgr {
  public:
   EventBus() {
@@ -259,7 +260,7 @@ class EventBus final : public CallbackMgr {
     EndCall();
   }
 
-  /// Nothing when nobody ever registered for the identifier.
+  /// Nothing when no handler was ever registered for the identifier.
   std::optional<std::vector<IOrvaEvent*>> HandlersOf(uint32_t event_id) {
     std::lock_guard guard(lock_);
     auto known = handlers_.find(event_id);
@@ -281,14 +282,15 @@ class EventBus final : public CallbackMgr {
     returned_.notify_all();
   }
 
-  /// A handler, and whoever it calls, may remove itself.
+  /// Waits until the handler has returned, unless this thread is the one that delivers: a handler
+  /// may remove itself.
   void WaitForReturn(const Call& call, std::unique_lock<std::mutex>& guard) {
     if (delivering_thread_ == std::this_thread::get_id()) return;
     returned_.wait(guard, [&] { return std::ranges::find(calls_, call) == calls_.end(); });
   }
 
-  /// Who can take a result now is forgotten before the call, which begins here: the handler may
-  /// register anew.
+  /// Takes the receiver out of the table before its handler is called, so that the handler may
+  /// register for the same tag again.
   std::optional<Receiver> TakeReceiver(uint32_t tag) {
     std::lock_guard guard(lock_);
     auto known = receivers_.find(tag);

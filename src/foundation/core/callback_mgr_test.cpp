@@ -29,7 +29,8 @@ constexpr uint32_t kNumbered = 900001, kOther = 900002;
 
 void FireNumber(int number) { Bus().FireEvent(std::make_unique<Numbered>(number)); }
 
-/// Keeps what it gets, and then does what the test wants. Registered while it lives.
+/// Keeps the events that it gets, and calls the test's own function for each. It is registered from
+/// its construction to its end.
 class Handler final : public IOrvaEvent {
  public:
   explicit Handler(uint32_t event_id = kNumbered) : event_id_(event_id) { Add(); }

@@ -1,4 +1,4 @@
-// The few values that many components need and that one of them learns.
+// The few values that one component learns and many others need, such as the player's number.
 //
 // The game's own process fills them at start and after the sign-in, and the platform client's
 // initialization message brings the rest. Until then a value is 0 or empty.
@@ -66,7 +66,7 @@ class CommonInfo {
   Guarded<std::map<FolderKey, std::string>> folders_;
 };
 
-// 0 while it is not known.
+// Each of them is 0 while it is not known.
 inline OrvaID CurrentPlayer() { return CommonInfo::Instance().GetLongValue(LongKey::kPlayer); }
 inline OrvaGameID CurrentGame() { return CommonInfo::Instance().GetLongValue(LongKey::kGame); }
 inline uint64_t CurrentAccount() { return CommonInfo::Instance().GetLongValue(LongKey::kAccount); }

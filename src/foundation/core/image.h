@@ -20,14 +20,15 @@ struct OrvaImageData {
   uint32_t format = 0;     // kImageFormatRgba
 };
 
-/// No operation keeps anything: call them on any thread.
+/// The functions share no state, and may be called on any thread.
 namespace OrvaImageProcessHelper {
 
 /// Reads PNG, JPEG, BMP, GIF (its first picture) and what else stb_image knows, up to 40 million
 /// pixels.
 OrvaResult ReadImage(std::string_view encoded, OrvaImageData* image);
 
-/// A target of 0 keeps that dimension. `kErrorUtilsImageNotNeedResize` when nothing would change.
+/// A width or height of 0 stays as it is in `image`. Answers `kErrorUtilsImageNotNeedResize` when
+/// the size would stay the same.
 OrvaResult ResizeImage(const OrvaImageData& image, OrvaImageData* resized, uint32_t width,
                        uint32_t height);
 

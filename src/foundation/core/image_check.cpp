@@ -30,7 +30,7 @@ int BigEndian16(ByteReader* in) {
   return high << 8 | in->U8();
 }
 
-/// Reads as stb_image does, which looks at the length only behind each table.
+/// Reads the tables as stb_image does: it compares the segment's length only after each table.
 bool HasSoundTables(ByteReader in) {
   int left = BigEndian16(&in) - 2;
   while (left > 0) {
@@ -129,7 +129,8 @@ class GifCodes {
   int bit_count_ = 0;
 };
 
-/// The pixels that all codes stand for: each new code is the string of the one before, and a pixel.
+/// The number of pixels that all codes stand for together. Each new code stands for the pixels of
+/// the code before it and one more.
 int64_t CountGifPixels(ByteReader* gif) {
   const int first_size = gif->U8() + 1;
   if (first_size > 13) return 0;
@@ -156,7 +157,8 @@ int64_t CountGifPixels(ByteReader* gif) {
   return pixels;
 }
 
-/// stb_image goes through the whole string of every code, also when the picture is long full.
+/// stb_image writes out the pixels of every code, even after the picture is full: few bytes could
+/// keep it busy for minutes.
 bool IsSafeGif(std::string_view bytes) {
   ByteReader gif(bytes);
   return !FindGifData(&gif) || CountGifPixels(&gif) <= kMaxImagePixels;
@@ -166,7 +168,7 @@ bool IsSafeGif(std::string_view bytes) {
 
 bool IsSafeImage(std::string_view encoded) {
   if (encoded.starts_with("GIF")) return IsSafeGif(encoded);
-  // Before the first marker of a JPEG there may be filling.
+  // Fill bytes (0xFF) may stand before the first marker of a JPEG.
   const bool is_jpeg = encoded.starts_with("\xFF\xD8") || encoded.starts_with("\xFF\xFF");
   return !is_jpeg || IsSafeJpeg(encoded);
 }

@@ -1,4 +1,4 @@
-// Keeps from stb_image what it cannot deal with: it trusts a picture's own words.
+// Finds pictures that stb_image must not get: it believes the sizes that a picture states.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +12,8 @@ inline constexpr int64_t kMaxImagePixels = 40'000'000;
 /// would keep it busy for minutes. Ask before it sees any of it.
 bool IsSafeImage(std::string_view encoded);
 
-/// Whether a picture that large can be, and can stand in so few bytes.
+/// Whether a picture may have that many pixels at all, and whether they can be packed into the size
+/// of `encoded`.
 bool CanHavePixels(std::string_view encoded, int64_t pixels);
 
 }  // namespace pelmo

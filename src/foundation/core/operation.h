@@ -1,4 +1,4 @@
-// What every asynchronous operation of a game is made of: work on a worker, and one event.
+// What every asynchronous operation of a game consists of: work on a worker thread, and one event.
 //
 //   return PostOperation([self = shared_from_this(), product_id, tag = std::string(user_data)] {
 //     auto event = NewEvent<PriceResult>(tag);
@@ -19,7 +19,8 @@
 
 namespace pelmo {
 
-/// With the player, the game, the caller's text and `kFailure`.
+/// A new event that holds the current player and game, the caller's text, and `kFailure` as its
+/// result until the operation has a better one.
 template <class Event>
 std::unique_ptr<Event> NewEvent(std::string_view user_data = {}) {
   auto event = std::make_unique<Event>();

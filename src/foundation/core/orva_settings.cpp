@@ -16,12 +16,13 @@
 namespace pelmo {
 namespace {
 
-/// The empty key has none.
+/// The empty key names the whole document, and so has no member names.
 std::vector<std::string_view> MemberNames(std::string_view key) {
   return key.empty() ? std::vector<std::string_view>() : platform::Split(key, '/');
 }
 
-/// File times are coarse: a file that was written just now may change again without a new time.
+/// File times are coarse: a file that was written a moment ago may change once more and keep its
+/// time. Such a file is read again by the next call.
 bool IsSettled(int64_t write_time) {
   constexpr int64_t kUnitsPerSecond = 10'000'000;
   constexpr int64_t kFileTimeOf1970 = 11'644'473'600 * kUnitsPerSecond;

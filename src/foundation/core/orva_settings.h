@@ -1,7 +1,7 @@
 // A small JSON document in a file of its own, for what a component remembers between runs.
 //
-// Other processes may use the same file: a change of theirs is seen by the next call, and whoever
-// reads meets the old document or the new one, never half of it.
+// Other processes may use the same file: the next call sees what they have changed, and a reader
+// finds either the old document or the new one, never half of it.
 #pragma once
 
 #include <json/value.h>

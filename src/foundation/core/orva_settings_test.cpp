@@ -20,7 +20,7 @@ constexpr OrvaID kPlayer = 12;
 constexpr OrvaGameID kGame = 34;
 constexpr int kForeignChanges = 100;
 
-// Comes first: the folder is known from the first of the other tests on.
+// This test comes first, since every other one sets the user's folder.
 TEST(OrvaSettingsWithoutAFolder, HaveNoFile) {
   OrvaSettings settings(kPlayer, kGame, "name.json");
   Json::Value value;
@@ -115,7 +115,7 @@ TEST_F(OrvaSettingsTest, SharesTheFileWithAnotherProcess) {
   ASSERT_EQ(status, 0);
   EXPECT_GT(reads, 0);
 
-  // What the other one wrote last is there, and our next change keeps it.
+  // The other process's last change is there, and our next change keeps it.
   ASSERT_EQ(settings.Set("ours", 2), OrvaSettings::kDone);
   ASSERT_EQ(settings.Get("theirs", &value), OrvaSettings::kDone);
   EXPECT_EQ(value.size(), static_cast<unsigned>(kForeignChanges));

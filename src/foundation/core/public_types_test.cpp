@@ -1,4 +1,4 @@
-// Compiled as C++17, like many games: hence all headers that they may include.
+// Compiled as C++17, as many games are. So this test includes every public header.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 

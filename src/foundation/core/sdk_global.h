@@ -1,8 +1,8 @@
 // Facts about the running library that components everywhere ask for: which side it serves, how it
 // was started, whether the platform can be reached, what runs.
 //
-// A game starts with the values below; whoever learns more (the platform client tells a game when
-// it connects) sets them here.
+// A game starts with the values below. The components that learn more set them here: the platform's
+// client, for one, tells them to a game when it connects.
 #pragma once
 
 #include <atomic>

@@ -1,4 +1,4 @@
-// What an operator can set. The rows stand in "core/settings.inc", one line for each.
+// The settings that an operator can change. "core/settings.inc" has a line for each.
 //
 //   std::string host = SettingText(Setting::kServiceHost);
 #pragma once
@@ -19,7 +19,7 @@ enum class Setting {
 
 /// The value from "orva.cfg" beside the library, else the default. The file is read once.
 const std::string& SettingText(Setting setting);
-/// The default also stands in for a value that is no number.
+/// The value as a number; the default when "orva.cfg" holds something else.
 int32_t SettingInt(Setting setting);
 /// The parts of a value between commas, without empty ones.
 std::vector<std::string> SettingList(Setting setting);

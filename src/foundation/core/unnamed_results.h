@@ -1,4 +1,4 @@
-// Results that operations answer though games know no names for them.
+// Results that operations answer, but that have no name in the public headers.
 #pragma once
 
 #include "orva/result.h"

@@ -2,8 +2,8 @@
 
 #include <dlfcn.h>
 
-// One place for each function, and a function of its name that jumps there with whatever arguments
-// it was given, also a variable number of them.
+// For each Lua function: a pointer to the system's one, and a hidden function of the same name that
+// jumps there. The jump leaves all arguments as they are, so it serves variadic functions too.
 extern "C" {
 #define LUA_FUNCTION(name)                                                             \
   __attribute__((visibility("hidden"))) void* orva_##name = nullptr;                   \
@@ -28,7 +28,7 @@ const struct {
 bool Open() {
   int mode = RTLD_NOW | RTLD_LOCAL;
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-  mode |= RTLD_DEEPBIND;  // Lua too finds its own functions, not the game's
+  mode |= RTLD_DEEPBIND;  // else Lua's own calls could land in a Lua that the game contains
 #endif
   void* lua = dlopen("liblua5.1.so.0", mode);
   if (lua == nullptr) return false;

@@ -1,8 +1,8 @@
 // Lua 5.1 for the library's own scripts.
 //
-// A game may carry a Lua of its own, which the system would bind these names to. So nothing here is
-// linked against Lua: `OpenLua` opens the system's, privately, and the functions of "lua.h" stand
-// in this program part as hidden ones that lead there.
+// A game may contain a Lua of its own, and the dynamic linker would then bind the library's calls
+// to that one. So the library isn't linked against Lua: `OpenLua` opens the system's Lua privately,
+// and hidden functions with the names of "lua.h" jump there.
 #pragma once
 
 extern "C" {
@@ -13,7 +13,7 @@ extern "C" {
 
 namespace pelmo {
 
-/// Before the first call of any Lua function. False where the system has no Lua.
+/// Must be called before any Lua function. False where the system has no Lua.
 bool OpenLua();
 
 }  // namespace pelmo

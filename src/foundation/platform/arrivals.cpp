@@ -27,7 +27,7 @@ void Arrivals::Wait() {
   epoll_event events[16];
   while (epoll_wait(sockets_.get(), events, std::size(events), -1) >= 0 || errno == EINTR) {
     Add();
-    // Strangers who call without end cost little.
+    // The pause limits what a process costs that connects again and again.
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   is_blind_ = true;

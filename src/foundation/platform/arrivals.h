@@ -14,11 +14,12 @@ class Arrivals {
  public:
   static Arrivals& Instance();
 
-  /// Until the socket is closed.
+  /// Counts what arrives at the socket, until the socket is closed.
   void Watch(int socket);
-  /// For what arrives without a socket.
+  /// Counts something that has arrived without a socket.
   void Add() { ++count_; }
-  /// The same as before when nothing has arrived since. Read it before you look into the sockets.
+  /// Answers the same number as before when nothing has arrived since. Call it before you look into
+  /// the sockets: what arrives in between then changes the next answer.
   uint64_t Count() { return is_blind_ ? ++count_ : count_.load(); }
 
  private:
@@ -27,7 +28,7 @@ class Arrivals {
 
   const Descriptor sockets_;
   std::atomic<uint64_t> count_ = 0;
-  std::atomic<bool> is_blind_ = false;  // everything may have arrived
+  std::atomic<bool> is_blind_ = false;  // the thread has failed: each frame has to look for itself
   Thread thread_;
 };
 

@@ -1,4 +1,4 @@
-// Time: since the machine started, since 1970, and on the wall.
+// Clocks: the time since the machine started, the time since 1970, and the local date and time.
 #pragma once
 
 #include <cstdint>

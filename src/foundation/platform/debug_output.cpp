@@ -20,8 +20,9 @@ const std::string& OutputPath() {
 
 }  // namespace
 
-// The file is opened for each line: this is for people who search a fault, and a descriptor that
-// stays open could be closed and given away by the host.
+// The file is opened anew for each line: the host could close a descriptor that stays open, and get
+// its number for a file of its own. Only people who search for a fault use this, so speed is no
+// concern.
 void DebugOutput(std::string_view text) {
   if (OutputPath().empty()) return;
   const int file = open(OutputPath().c_str(),

@@ -21,7 +21,7 @@ int OpenFlags(Access access, Disposition disposition) {
   switch (disposition) {
     case Disposition::kCreateNew:
       return flags | O_CREAT | O_EXCL;
-    case Disposition::kCreateAlways:  // emptied later, under the lock
+    case Disposition::kCreateAlways:  // `File::Open` empties the file once it has the lock
     case Disposition::kOpenAlways:
       return flags | O_CREAT;
     case Disposition::kOpenExisting:
@@ -37,8 +37,8 @@ int CheckRegular(const Descriptor& file) {
   return S_ISREG(status.st_mode) ? 0 : EACCES;
 }
 
-/// The same for a file that only this user may have. A new one is his, even on a drive that gives
-/// all files to somebody else.
+/// The same for a file that must belong to this user. A new file passes in any case: some network
+/// drives and mounts show all files as another user's.
 int CheckOwn(const Descriptor& file, bool is_new) {
   struct stat status;
   if (fstat(file.get(), &status) != 0) return errno;
@@ -48,7 +48,7 @@ int CheckOwn(const Descriptor& file, bool is_new) {
   return fchmod(file.get(), 0600) == 0 ? 0 : errno;
 }
 
-/// A regular file with its lock. Not open (`errno`) on failure.
+/// Opens a regular file and takes its lock. The descriptor is not open (`errno`) on failure.
 Descriptor OpenLocked(const std::string& path, int flags, int lock, bool only_own) {
   for (;;) {
     Descriptor file =
@@ -110,7 +110,8 @@ std::optional<File> File::Open(const PathText& path, Access access, Share share,
     }
     return std::nullopt;
   }
-  // Only where there is something: what was emptied is written to the disk at once when it closes.
+  // A file that is empty already isn't truncated: some file systems write a truncated file to the
+  // disk at once when it is closed, which takes long.
   if (disposition == Disposition::kCreateAlways && file.Size() != 0 && !file.Truncate(0)) {
     return std::nullopt;
   }
@@ -186,8 +187,8 @@ std::optional<std::string> ReadWholeFile(const PathText& path, uint64_t limit) {
     return std::nullopt;
   }
 
-  // The size is a first guess only: a file may grow, and some of the system's tell none. One byte
-  // more than expected shows the end.
+  // The size is only a first guess: the file may grow meanwhile, and files below /proc state none.
+  // So one byte more than expected is asked for, and the end shows when fewer bytes come.
   const auto expected = static_cast<uint64_t>(status.st_size);
   std::string content;
   uint64_t size = 0;

@@ -2,8 +2,8 @@
 //
 // Paths are texts with "\" or "/" between names, with or without a drive letter: "C:\a\b",
 // "\a\b" and "/a//b" are one place. A name that does not exist as it is spelt is looked for
-// without regard to the case of A to Z, which takes a look through its folder. Whoever hands out
-// a path writes "\".
+// without regard to the case of A to Z, which takes a look through its folder. Functions that hand
+// out a path write "\".
 #pragma once
 
 #include <cstddef>
@@ -27,7 +27,7 @@ class PathText {
   PathText(std::u16string_view wide);
   PathText(const std::u16string& wide) : PathText(std::u16string_view(wide)) {}
   PathText(const char16_t* wide) : PathText(std::u16string_view(wide)) {}
-  /// For one who knows how the names are spelt: nobody looks for others.
+  /// A path whose names are spelt as on the disk: no other spelling is looked for.
   static PathText AsSpelt(const PathText& path);
 
   const std::string& utf8() const { return utf8_; }
@@ -38,9 +38,9 @@ class PathText {
   bool is_as_spelt_ = false;
 };
 
-/// For an operation that makes many files: while this lives, its thread looks through each folder
-/// once, not once for each missing name. Names that others add meanwhile are found as they are
-/// spelt.
+/// Speeds up an operation that makes many files: while this object exists, its thread reads each
+/// folder once, and not once for each missing name. Names that other threads and processes add
+/// meanwhile are found in their exact spelling only.
 class KnownNames {
  public:
   KnownNames();
@@ -54,7 +54,7 @@ class KnownNames {
 
 /// The path as the system wants it: "/" between names, existing names in their true spelling.
 std::string SystemPath(const PathText& path);
-/// The other way: "\" between names.
+/// The opposite of `SystemPath`: a path with "\" between names.
 std::string PortablePath(std::string_view system_path);
 /// Where a path leads behind all links. What is missing stays as it was asked for.
 std::string RealPath(const PathText& path);
@@ -87,7 +87,7 @@ class File {
 
   /// Bytes read; fewer than asked for at the end of the file. Nothing on an error.
   std::optional<size_t> Read(std::span<std::byte> buffer);
-  /// Reads at a place of its own; the position stays.
+  /// Reads at `offset`, and leaves the file's position as it is.
   std::optional<size_t> ReadAt(uint64_t offset, std::span<std::byte> buffer) const;
   bool Write(std::span<const std::byte> bytes);
   bool Write(std::string_view text) { return Write(std::as_bytes(std::span(text))); }
@@ -97,7 +97,7 @@ class File {
   uint64_t Position() const { return position_; }
   std::optional<uint64_t> Size() const;
   bool Truncate(uint64_t size);
-  /// Of this very file, whatever has its name by now.
+  /// Sets the time of this very file, even when another file has its name by now.
   bool SetWriteTime(int64_t write_time);
   /// Makes sure that the bytes are on the medium.
   bool Sync();
@@ -120,7 +120,7 @@ class File {
 /// larger than `limit` (`kMoreData`). Others may have it open in any way, also to write.
 std::optional<std::string> ReadWholeFile(const PathText& path, uint64_t limit = UINT32_MAX);
 /// Replaces a file in one step: readers see the old bytes or the new ones, never a mixture, and
-/// every change has a later write time. Who has the old file open keeps that one.
+/// every change has a later write time. A process that has the old file open keeps the old bytes.
 bool ReplaceFile(const PathText& path, std::string_view bytes);
 
 /// Bytes of a file in memory; what is written reaches the file, also after a crash.
@@ -177,7 +177,7 @@ bool RemoveFolder(const PathText& path);         // empty folders only
 /// A file that somebody has open through `File` stays: `kSharingViolation`. Of a link only the link
 /// goes, whatever it leads to.
 bool DeleteFile(const PathText& path);
-/// Replaces an existing target; who has that open keeps the old file.
+/// Replaces an existing target. A process that has the old target open keeps it.
 bool MoveFile(const PathText& from, const PathText& to);
 
 std::string CurrentFolder();  // empty (last error) when it is gone

@@ -23,8 +23,8 @@ bool FailAt(const std::string& system_path, int error) {
 
 Descriptor OpenDescriptor(const std::string& system_path, int flags, mode_t mode) {
   Descriptor file(open(system_path.c_str(), flags | O_CLOEXEC | O_NOCTTY | O_NONBLOCK, mode));
-  // Where the host has closed its standard streams, their numbers are free: what it prints would
-  // land in our file.
+  // A host that has closed its standard streams leaves their numbers free. A file of ours must not
+  // get one of them: whatever the host prints would land in it.
   if (file && file.get() <= STDERR_FILENO) {
     return Descriptor(fcntl(file.get(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
   }

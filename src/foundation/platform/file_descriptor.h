@@ -22,8 +22,8 @@ Descriptor OpenDescriptor(const std::string& system_path, int flags, mode_t mode
 /// `LOCK_SH` or `LOCK_EX`, for all of the file, as a whole with every copy of the descriptor.
 /// Does not wait; false (`errno`) when somebody is in the way, and then an old lock is lost.
 bool TryLock(int descriptor, int operation);
-/// The same where one can do without: some network file systems know no locks, or give them only to
-/// who may write. False when somebody is in the way, and for no other reason.
+/// The same, but a missing lock is no failure on file systems that have none, or that lock only
+/// files which may be written. False only when somebody else holds the lock.
 bool TryLockIfPossible(int descriptor, int operation);
 /// Lets go of file and lock, also where a child process holds a copy of the descriptor.
 bool UnlockAndClose(int descriptor);

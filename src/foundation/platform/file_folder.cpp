@@ -20,7 +20,8 @@ constexpr int64_t kUnixEpoch = 11'644'473'600 * kTicksInSecond;  // counted from
 
 using Status = struct statx;
 
-/// 0, or the value of `errno`. A link is followed; one that leads nowhere tells of itself.
+/// Answers 0, or the value of `errno`. A link is followed; for a link whose target is missing,
+/// `status` describes the link itself.
 int ReadStatus(int folder, const char* name, Status* status, bool* is_link) {
   constexpr unsigned kWanted = STATX_BASIC_STATS | STATX_BTIME;
   if (statx(folder, name, AT_SYMLINK_NOFOLLOW, kWanted, status) != 0) return errno;
@@ -53,7 +54,7 @@ FileInfo ToFileInfo(std::string name, const Status& status, bool is_link) {
   return info;
 }
 
-/// 0 when nothing is there.
+/// The file's type and rights; 0 when there is no such file.
 mode_t ModeOf(const PathText& path) {
   struct stat status;
   return stat(SystemPath(path).c_str(), &status) == 0 ? status.st_mode : 0;
@@ -81,7 +82,8 @@ bool SetFileAttributes(const PathText& path, uint32_t attributes) {
   const std::string system_path = SystemPath(path);
   struct stat status;
   if (stat(system_path.c_str(), &status) != 0) return FailAt(system_path);
-  // For a folder the mark means nothing, while missing rights would lock everybody out of it.
+  // The "read only" mark has no effect on folders. Taking the right to write from a folder would
+  // keep everybody from adding files to it.
   if (S_ISDIR(status.st_mode)) return true;
   const mode_t old = status.st_mode & 07777;
   const mode_t mode = (attributes & kAttributeReadOnly) != 0 ? old & ~0222u : old | S_IWUSR;

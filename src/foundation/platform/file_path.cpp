@@ -68,7 +68,8 @@ std::string FindKnownSpelling(const std::string& folder, std::string_view name) 
   for (const std::string& spelling : spellings) {
     if (IsThere(folder + spelling)) return spelling;
   }
-  spellings.emplace(name);  // whoever looks for a missing name may be about to make it
+  // The caller looks for a missing name mostly because it is about to make that file.
+  spellings.emplace(name);
   return {};
 }
 
@@ -113,7 +114,7 @@ std::string SystemPath(const PathText& text) {
 
   size_t at = known == path.npos ? 0 : known + 1;
   std::string found = path.substr(0, at);
-  for (bool is_missing = true; at < path.size(); is_missing = false) {  // the first one, for sure
+  for (bool is_missing = true; at < path.size(); is_missing = false) {  // the first name is missing
     const size_t end = std::min(path.find('/', at), path.size());
     std::string name = path.substr(at, end - at);
     if (is_missing || !IsThere(found + name)) name = FindOtherSpelling(found, name);

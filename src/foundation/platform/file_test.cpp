@@ -115,7 +115,7 @@ TEST_F(FileTest, HasManyReadersOrOneWriter) {
 }
 
 TEST_F(FileTest, IsNeverLostBetweenOpeningAndLocking) {
-  // Each process appends or deletes; who has the file open has the one that others find.
+  // Each process appends or deletes. A file that was opened must be the one that its name leads to.
   const std::string path = Path("contended");
   const auto work = [&](const auto&) {
     for (int i = 0; i < 2000; ++i) {

@@ -10,12 +10,12 @@ namespace pelmo::platform {
 
 class FolderLock {
  public:
-  /// Waits for whoever has it for as long as `patience`. Null (last error) when there is no such
-  /// folder, or when somebody still has it: `kSharingViolation`. File systems that know no locks
-  /// give it to everybody.
+  /// Waits up to `patience` while another user has the lock. Null (last error) when there is no
+  /// such folder, or when the other user still has the lock: `kSharingViolation`. On file systems
+  /// without locks everybody gets it.
   static std::unique_ptr<FolderLock> Take(
       const PathText& folder, std::chrono::milliseconds patience = std::chrono::milliseconds(0));
-  /// Also when the process is killed.
+  /// Releases the lock. The system does so too when the process is killed.
   ~FolderLock();
   FolderLock(const FolderLock&) = delete;
   FolderLock& operator=(const FolderLock&) = delete;

@@ -1,4 +1,4 @@
-// For owners of what a C library hands out.
+// A deleter for `std::unique_ptr` that frees the objects of a C library with its own function.
 //
 //   std::unique_ptr<CURL, FreeWith<curl_easy_cleanup>> easy(curl_easy_init());
 #pragma once

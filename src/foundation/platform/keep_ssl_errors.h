@@ -5,8 +5,8 @@
 
 namespace pelmo::platform {
 
-/// Takes back what a failure leaves in the thread's list of errors: the host may read that list,
-/// and would take its next connection for broken.
+/// Removes the errors that OpenSSL has added to the thread's list since this object was made. The
+/// host may use OpenSSL too, and would take them for errors of its own next connection.
 class KeepSslErrors {
  public:
   KeepSslErrors() { ERR_set_mark(); }

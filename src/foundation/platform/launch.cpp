@@ -17,7 +17,8 @@ extern char** environ;
 namespace pelmo::platform {
 namespace {
 
-/// The only files of a program that is started here.
+/// The files that a started program gets: its standard streams lead to /dev/null, and there are no
+/// others.
 class NoFiles {
  public:
   NoFiles() {
@@ -42,10 +43,12 @@ struct Started {
   pid_t process = 0;
 };
 
-/// As `StartProgram`, but the program's parent is a copy of this process that ends at once. So it
-/// is the system that takes leave of the program. The answer comes through a socket: a host may
-/// ignore how its children end, or look for itself. `program` receives a descriptor that can be
-/// read when the program has ended; the copy waits for that, and keeps the number from others.
+/// As `StartProgram`, but the program's parent is a copy of this process that ends at once, so that
+/// the system, and not the host, has to collect the program's exit code. The copy answers through a
+/// socket, since the host may ignore the exit codes of its children or collect them itself.
+/// `program` receives a descriptor that becomes readable when the program has ended. The copy stays
+/// until this descriptor is open, so that the program's number can't belong to another process by
+/// then.
 int StartOrphan(const std::string& system_path, NoFiles& files, char* const arguments[],
                 Descriptor* program) {
   int ends[2];

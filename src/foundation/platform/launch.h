@@ -1,4 +1,4 @@
-// Programs of others. They have no file of ours and no terminal, and may outlive this process.
+// Starts other programs. They inherit no open file and no terminal, and may outlive this process.
 #pragma once
 
 #include <stop_token>

@@ -52,7 +52,7 @@ TEST_F(LaunchTest, WaitsForTheEndOrForTheStop) {
   EXPECT_EQ(LastError(), kOperationAborted);
   other.join();
   ASSERT_TRUE(ReplaceFile(Path("go"), ""));
-  wait_for("done");  // nobody has ended it
+  wait_for("done");  // the program goes on after the wait for it was stopped
 
   DeleteFile(Path("done"));
   EXPECT_TRUE(RunProgram(Path("uninstall"), {}));

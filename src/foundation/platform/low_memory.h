@@ -5,7 +5,8 @@
 
 namespace pelmo::platform {
 
-/// Zero, and never freed. Null (last error) when there is none.
+/// Memory that is filled with zeros and never freed. Null (last error) when no such address is
+/// free.
 void* AllocateLowMemory(size_t size);
 
 }  // namespace pelmo::platform

@@ -1,4 +1,5 @@
-// Other shared objects in this process. They stay loaded: what they have given out may be in use.
+// Other shared objects in this process. They are never unloaded, since pointers to their functions
+// and data may still be in use.
 #pragma once
 
 #include <string_view>
@@ -9,9 +10,9 @@ namespace pelmo::platform {
 
 class Module {
  public:
-  /// One that somebody has loaded, by its file name without regard to case.
+  /// Finds a shared object that the process has loaded already, by its file name in any case.
   static Module FindLoaded(std::string_view file_name);
-  /// Keeps its names to itself.
+  /// Loads a shared object. Its exported names are not used to link others.
   static Module Load(const PathText& path);
 
   explicit operator bool() const { return handle_ != nullptr; }

@@ -26,7 +26,7 @@ class MessagePipe::Impl {
       : name_(std::move(name)), direction_(direction), buffer_size_(buffer_size) {}
   ~Impl() { Disconnect(); }
 
-  /// Unless it does already. False (last error) when the name is taken.
+  /// Makes the pipe's socket unless there is one. False (last error) when the name is taken.
   bool StartListening() {
     if (!listener_) listener_ = Listen(name_, 1);
     return static_cast<bool>(listener_);
@@ -39,7 +39,8 @@ class MessagePipe::Impl {
 
   void Adopt(Descriptor connection) {
     connection_ = std::move(connection);
-    // What is under way lies in the sender's buffer. The system may allow less than is asked for.
+    // Messages that the peer has not read yet lie in the sender's buffer. The system may allow a
+    // smaller one than is asked for.
     int size = static_cast<int>(buffer_size_);
     if (connection_) setsockopt(connection_.get(), SOL_SOCKET, SO_SNDBUF, &size, sizeof size);
   }
@@ -107,7 +108,8 @@ class MessagePipe::Impl {
   }
 
   void Disconnect() {
-    // Also where a child process of the host holds a copy.
+    // `shutdown` ends the connection even when a child process of the host holds a copy of the
+    // socket.
     for (Descriptor* socket : {&connection_, &listener_}) {
       if (*socket) shutdown(socket->get(), SHUT_RDWR);
       socket->Close();
@@ -115,7 +117,8 @@ class MessagePipe::Impl {
   }
 
  private:
-  /// Lets the caller in and refuses the next ones. Nobody is in when it was a foreign user.
+  /// Takes the next client and refuses those behind it. There is no client afterwards when it
+  /// belonged to another user.
   void AcceptClient() {
     shutdown(listener_.get(), SHUT_RDWR);
     Adopt(Accept(listener_).value_or(Descriptor()));

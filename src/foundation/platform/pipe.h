@@ -54,13 +54,14 @@ class MessagePipe {
   /// longer than the buffer is `kMoreData`, and its rest is lost.
   ReadResult Read(std::span<std::byte> buffer, std::stop_token stop);
 
-  /// One message, not empty; waits while the peer is slow. 0 when it is on its way.
+  /// Sends one message, which must not be empty, and waits while the peer is slow. 0 when the
+  /// message is on its way.
   uint32_t Write(std::span<const std::byte> message, std::stop_token stop);
 
   /// The same, but never waits: `kPipeBusy` when the peer is slow.
   uint32_t TryWrite(std::span<const std::byte> message);
 
-  /// Puts the client off, and whoever would come next until the pipe waits again.
+  /// Ends the connection to the client, and refuses others until `WaitForClient` is called again.
   void Disconnect();
 
  private:

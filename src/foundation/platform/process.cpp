@@ -31,7 +31,8 @@ std::string ProgramOf(const std::string& process) {
   return path;
 }
 
-/// What a process of somebody else says of itself.
+/// The program's name as the process states it: the link to the program of another user's process
+/// can't be read.
 std::string FirstArgumentOf(const std::string& process) {
   const std::string arguments = ReadWholeFile("/proc/" + process + "/cmdline").value_or("");
   return arguments.substr(0, arguments.find('\0'));
@@ -49,7 +50,8 @@ std::string FindLibraryPath() {
   return path ? PortablePath(path.get()) : std::string();
 }
 
-/// The loader may have been given a relative path, and the host may change its folder: look now.
+/// The host may have loaded the library by a relative path, and may change its current folder
+/// later: so the full path is worked out while the library is being loaded.
 [[gnu::constructor]] void RememberLibraryPath() { LibraryPath(); }
 
 /// "HOST:PORT" of an HTTP proxy's address. No name and no password: the text may be logged.

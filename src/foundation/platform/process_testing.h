@@ -34,7 +34,7 @@ class ChildProcess {
   ChildProcess(const ChildProcess&) = delete;
   ChildProcess& operator=(const ChildProcess&) = delete;
 
-  /// False when the child ended without a word.
+  /// False when the child ended before it was ready.
   bool WaitUntilReady() {
     char byte;
     return read(ready_[0], &byte, 1) == 1;
@@ -55,7 +55,7 @@ class ChildProcess {
   pid_t id_;
 };
 
-/// As on a full disk: this process cannot make a file larger than that, until it has another limit.
+/// Imitates a full disk: from now on this process can't make a file larger than `size`.
 inline void LimitFileSizes(size_t size) {
   signal(SIGXFSZ, SIG_IGN);
   rlimit limit;
@@ -64,7 +64,7 @@ inline void LimitFileSizes(size_t size) {
   setrlimit(RLIMIT_FSIZE, &limit);
 }
 
-/// A new one, whatever other tests have left behind. It goes with its owner.
+/// A new, empty folder, which is removed with this object.
 class TestFolder {
  public:
   TestFolder() { EXPECT_NE(mkdtemp(path_.data()), nullptr) << path_; }

@@ -15,7 +15,7 @@ class ProcessWatch {
   ProcessWatch(const ProcessWatch&) = delete;
   ProcessWatch& operator=(const ProcessWatch&) = delete;
 
-  /// Also when nobody has asked for its exit code yet.
+  /// True as soon as the process has ended, even while its parent has not collected its exit code.
   bool HasEnded() const;
 
  private:

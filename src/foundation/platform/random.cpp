@@ -46,7 +46,8 @@ uint32_t SmallRandom() { return static_cast<uint32_t>(NextRandom() >> 49); }
 std::array<uint8_t, 16> NewGuid() {
   const KeepLastError keep;
   std::array<uint8_t, 16> guid;
-  // It must be unique, not secret: the thread's generator will do where the system has none.
+  // A GUID must be unique, not secret. So the thread's own generator serves where the system gives
+  // no random bytes.
   if (!SecureRandom(std::as_writable_bytes(std::span(guid)))) {
     for (uint8_t& byte : guid) byte = static_cast<uint8_t>(NextRandom());
   }

@@ -8,7 +8,7 @@
 
 namespace pelmo::platform {
 
-/// Cryptographic bytes, or false and nothing else to fall back on.
+/// Fills `bytes` with random numbers fit for keys. False when the system gives none.
 bool SecureRandom(std::span<std::byte> bytes);
 
 /// 0 to 32,767, from a generator of the calling thread. The host's own generator is not touched.

@@ -26,8 +26,8 @@ std::string NewNameBeside(const std::string& path) {
   return name.append(kEnd);
 }
 
-/// Gives the new file what belongs to the old one's place. Whoever watches the time of the last
-/// write sees every change, even two within one tick of the system's clock.
+/// Gives the new file the rights of the old one, and a later time: programs that watch the time of
+/// the last write then see every change, even two within one tick of the system's clock.
 bool TakeOver(const char* path, const struct stat& old) {
   struct stat fresh;
   if (chmod(path, old.st_mode & 07777) != 0 || stat(path, &fresh) != 0) return false;
@@ -65,7 +65,8 @@ bool Replacement::TakePlace() {
 }
 
 bool ReplaceFile(const PathText& path, std::string_view bytes) {
-  // A link stays one, and who may not write a file may not replace it either.
+  // A link stays, and the file behind it is replaced. A file that this user may not write is not
+  // replaced either.
   const PathText place = PathText::AsSpelt(RealPath(path));
   if (access(SystemPath(place).c_str(), W_OK) != 0 && errno != ENOENT) return FailWith();
   Replacement replacement(place);

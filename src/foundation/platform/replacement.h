@@ -1,5 +1,5 @@
-// A file that is made beside the place it is meant for, and takes it once it is whole: until then
-// the old one stays, and whoever has that open keeps it.
+// A new file that is written beside the one that it is to replace, and takes its place once it is
+// complete. Until then the old file stays, and a process that has it open keeps it.
 #pragma once
 
 #include <string>
@@ -9,15 +9,16 @@
 
 namespace pelmo::platform {
 
-/// Whether a file in a folder is one that has not taken its place yet. Where nobody works on it any
-/// more, its process has been killed.
+/// Whether a file's name is one that `Replacement` gives to files that have not taken their place
+/// yet. Such a file that no process has open was left by one that was killed.
 bool IsReplacement(std::string_view name);
 
 class Replacement {
  public:
-  /// A link in the place would be replaced itself: `RealPath` leads behind it.
+  /// `place` is the file to replace. A link there would be replaced itself, and not the file behind
+  /// it: use `RealPath` to get at that.
   explicit Replacement(const PathText& place);
-  /// Removes what has not taken its place.
+  /// Removes the new file unless it has taken its place.
   ~Replacement();
   Replacement(const Replacement&) = delete;
   Replacement& operator=(const Replacement&) = delete;

@@ -19,8 +19,8 @@
 namespace pelmo::platform {
 namespace {
 
-// The plain X library would bring a game's own error handler, or the end of the game, when a window
-// is gone already. This one answers errors to whoever has asked.
+// XCB, and not Xlib: when a window has gone already, Xlib calls the game's own error handler or
+// ends the game, while XCB hands the error to the caller.
 
 template <typename T>
 struct Free {
@@ -88,7 +88,7 @@ class Display {
   xcb_window_t root() const { return root_; }
   bool has_barriers() const { return has_barriers_; }
 
-  /// 0 when it cannot be known.
+  /// The process that made a window; 0 when the server doesn't tell.
   uint32_t ProcessOf(xcb_window_t window) const {
     if (!knows_processes_) return 0;
     const xcb_res_client_id_spec_t question = {window, XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID};
@@ -174,7 +174,7 @@ bool IsManaged(const Display& x, xcb_window_t window) {
   return !state.empty() && state.front() != 0;
 }
 
-/// For what a window manager does in its own time.
+/// Gives a window manager some time to react.
 template <typename Condition>
 void WaitBriefly(Condition condition) {
   for (int i = 0; i < 100 && !condition(); ++i) {
@@ -182,8 +182,8 @@ void WaitBriefly(Condition condition) {
   }
 }
 
-/// A window manager takes a window when it is shown, and puts it back onto the screen when it is
-/// hidden. Whoever took it before that would lose it again.
+/// Hides a window and waits until the window manager has given it back to the screen: a manager
+/// that still had it would take it out of its new parent again.
 void TakeFromManager(const Display& x, xcb_window_t window) {
   const auto is_on_screen = [&] {
     const auto tree = x.Tree(window);

@@ -14,7 +14,7 @@ struct ScreenArea {
   int32_t left = 0, top = 0, right = 0, bottom = 0;
 };
 
-/// Whether the number is a window now, whoever made it.
+/// Whether there is a window of that number now, of this process or another one.
 bool IsScreenWindow(uint64_t window);
 
 struct OwnWindow {
@@ -25,7 +25,8 @@ struct OwnWindow {
 /// The windows of this process that can be seen, without those inside them.
 std::vector<OwnWindow> OwnWindows();
 
-/// Of these the one that has the keyboard, else another process's window, or 0.
+/// The one of `OwnWindows` that has the keyboard. When none has it, the window of another process
+/// that does, or 0.
 uint64_t ForegroundWindow();
 
 /// Makes `window` a part of `parent`, above its siblings, and shows it there.

@@ -10,7 +10,7 @@ namespace pelmo::platform {
 
 std::shared_ptr<SharedBuffer> SharedBuffer::Create(size_t size) {
   Descriptor file(memfd_create("orva", MFD_CLOEXEC | MFD_ALLOW_SEALING));
-  // Whoever cut it would crash the other side.
+  // The seals keep both sides from making the memory smaller, which would crash the other side.
   if (!file || ftruncate(file.get(), static_cast<off_t>(size)) != 0 ||
       fcntl(file.get(), F_ADD_SEALS, F_SEAL_SHRINK | F_SEAL_GROW | F_SEAL_SEAL) != 0) {
     FailWith();

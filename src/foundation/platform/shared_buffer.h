@@ -9,8 +9,8 @@ namespace pelmo::platform {
 
 class SharedBuffer {
  public:
-  /// All zero. It never changes its size, whoever holds it. Null (last error) when there is no
-  /// room.
+  /// Memory that is filled with zeros, and whose size neither side can change. Null (last error)
+  /// when there is not enough.
   static std::shared_ptr<SharedBuffer> Create(size_t size);
   ~SharedBuffer();
   SharedBuffer(const SharedBuffer&) = delete;

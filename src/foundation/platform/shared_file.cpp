@@ -18,14 +18,14 @@ namespace {
 
 constexpr uint64_t kPatience = 2'000;  // ms
 
-/// Anybody may be able to put a file there.
+/// Whether the file belongs to this user: others may be able to put files into the same folder.
 bool IsOwnFile(const Descriptor& file) {
   struct stat status;
   return fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode) &&
          status.st_uid == CurrentUserId();
 }
 
-/// False when that takes too long.
+/// Waits a moment for another process. False when it has been waited for too long already.
 bool WaitForOther(uint64_t start) {
   if (TickCount() - start > kPatience) {
     SetLastError(kSharingViolation);
@@ -40,7 +40,8 @@ bool IsEmpty(const Descriptor& file) {
   return fstat(file.get(), &status) == 0 && status.st_size == 0;
 }
 
-/// The file with its shared lock. Not open (last error) on failure.
+/// Opens the file and takes a shared lock on it. The descriptor is not open (last error) on
+/// failure.
 Descriptor Join(const std::string& path, bool delete_unused) {
   for (const uint64_t start = TickCount();;) {
     Descriptor file = OpenDescriptor(path, O_RDWR | O_NOFOLLOW);
@@ -56,7 +57,7 @@ Descriptor Join(const std::string& path, bool delete_unused) {
       if (IsFileAt(file.get(), path)) unlink(path.c_str());
       continue;
     }
-    // An empty file has just been made by somebody who does not hold its lock yet.
+    // An empty file has just been made by another process, which does not hold the lock yet.
     if (TryLock(file.get(), LOCK_SH) && !IsEmpty(file)) {
       if (IsFileAt(file.get(), path)) return file;
       continue;
@@ -66,7 +67,8 @@ Descriptor Join(const std::string& path, bool delete_unused) {
   }
 }
 
-/// A file without a name. Where the file system has none of these, it has one that goes with this.
+/// A file without a name. On file systems without such files it has a temporary name, which is
+/// removed with this object.
 struct NewFile {
   explicit NewFile(const std::string& folder)
       : file(OpenDescriptor(folder, O_TMPFILE | O_RDWR, 0600)) {

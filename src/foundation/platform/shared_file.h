@@ -1,8 +1,9 @@
 // Files that processes of one user share as memory.
 //
-// Everybody who uses such a file holds a shared `flock` on it. Who gets the exclusive one knows
-// that nobody is left: `DeleteFile` (platform/file.h) takes it, and so deletes no file that is in
-// use. Use ends with the object, and also when a process is killed.
+// Each process that uses such a file holds a shared `flock` on it. A process that gets the
+// exclusive lock knows that no other one uses the file: `DeleteFile` (platform/file.h) asks for
+// that lock, and so deletes no file that is in use. The lock ends with the object, or with a killed
+// process.
 #pragma once
 
 #include <cstddef>
@@ -16,8 +17,8 @@ namespace pelmo::platform {
 
 class SharedFile {
  public:
-  /// The whole of the file that is there. Waits for somebody who is about to fill or to delete it,
-  /// for two seconds at most.
+  /// Maps an existing file as a whole. While another process is about to fill or to delete the
+  /// file, this waits for two seconds at most.
   static std::unique_ptr<SharedFile> Open(const PathText& path);
   /// The same, but a file that nobody uses is deleted, and then missing (`kFileNotFound`).
   static std::unique_ptr<SharedFile> OpenUsed(const PathText& path);
@@ -40,8 +41,9 @@ class SharedFile {
   const std::span<std::byte> bytes_;
 };
 
-/// Where programs of this user keep what they share: the variable SystemRoot, else a folder of his
-/// own among the temporary files. Empty (last error) when somebody else sits there.
+/// The folder in which programs of this user share files: the variable SystemRoot, else a folder of
+/// the user's own among the temporary files. Empty (last error) when that folder belongs to another
+/// user.
 std::string SystemFolder();
 
 }  // namespace pelmo::platform

@@ -39,7 +39,8 @@ TEST_F(SharedFileTest, StaysWhileAnybodyUsesIt) {
   EXPECT_FALSE(FileExists(path));
 }
 
-// Some leave while others come. Each deletes what it thinks to be unused, and none loses its file.
+// Some processes stop using the file while others begin. Each deletes the file when it seems
+// unused, and none may lose a file that it uses.
 TEST_F(SharedFileTest, IsOneFileForAllWhoUseIt) {
   const std::string path = Path("shared");
   const auto open = [&] {
@@ -66,7 +67,8 @@ TEST_F(SharedFileTest, IsOneFileForAllWhoUseIt) {
   EXPECT_TRUE(DeleteFile(path));
 }
 
-// As a program does that cannot make it under another name first.
+// The maker fills the file under its final name, as programs do that can't write it elsewhere
+// first.
 TEST_F(SharedFileTest, IsNotSeenBeforeItsMakerLetsGo) {
   const std::string path = Path("shared");
   ChildProcess maker([&](const auto& ready) {

@@ -35,15 +35,16 @@ Signature ParseSignature(const std::string& text) {
   return Signature(d2i_PKCS7_bio(open().get(), nullptr));
 }
 
-/// Whether all signatures are over exactly these bytes. Who issued the certificates is not asked.
+/// Whether all signatures fit exactly these bytes. Whether a trusted authority issued the
+/// certificates is not checked here.
 bool Fits(PKCS7* signature, const Descriptor& program) {
   const Bio content(BIO_new_fd(program.get(), BIO_NOCLOSE));
   constexpr int kFlags = PKCS7_BINARY | PKCS7_NOVERIFY | PKCS7_NO_DUAL_CONTENT;
   return content && PKCS7_verify(signature, nullptr, nullptr, content.get(), nullptr, kFlags) == 1;
 }
 
-/// What one would call the holder: the common name, else the next best part. Empty when there is
-/// none, or when it would read otherwise in a language whose texts end with a zero.
+/// The name of a certificate's holder: the common name, else the next best part. Empty when there
+/// is none, or when it contains a zero byte, at which C programs would cut it.
 std::string DisplayName(X509* certificate) {
   const X509_NAME* subject = X509_get_subject_name(certificate);
   for (const int part :

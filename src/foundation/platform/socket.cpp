@@ -102,7 +102,8 @@ ssize_t Receive(int socket, std::span<std::byte> buffer, int flags) {
   for (;;) {
     ssize_t size = recv(socket, buffer.data(), buffer.size(), flags | MSG_TRUNC | MSG_DONTWAIT);
     if (size >= 0) return size;
-    // A peer that left something unread is reported once, before its last messages.
+    // When a peer has gone and left messages of ours unread, the system reports that once before it
+    // hands out the peer's last messages.
     if (errno == ECONNRESET && !std::exchange(was_reset, true)) continue;
     if (errno != EINTR) return size;
   }
@@ -124,7 +125,7 @@ uint32_t SocketWait::WaitForAny(std::span<const Descriptor* const> sockets, shor
   return kNoError;
 }
 
-/// The first place is for our own descriptor.
+/// `descriptors[0]` is left free by the caller, for the descriptor that wakes the wait.
 uint32_t SocketWait::Poll(std::span<pollfd> descriptors, std::stop_token stop, uint64_t end) {
   if (!wake_) wake_ = Descriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
   if (!wake_) return kTooManyFiles;
@@ -139,7 +140,7 @@ uint32_t SocketWait::Poll(std::span<pollfd> descriptors, std::stop_token stop, u
     if (count < 0) continue;
     const bool woken = descriptors[0].revents != 0;
     if (count > (woken ? 1 : 0)) return kNoError;
-    // The stop of an earlier wait may only be seen now.
+    // The wake-up may come from the stop of an earlier wait, which had ended before it saw it.
     eventfd_t wakes;
     eventfd_read(wake_.get(), &wakes);
   }

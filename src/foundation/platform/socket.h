@@ -39,8 +39,8 @@ class Descriptor {
 Descriptor Listen(const std::string& name, int callers);
 /// Invalid with last error `kFileNotFound` when nobody listens, `kPipeBusy` when others wait.
 Descriptor Connect(const std::string& name);
-/// The next caller; nothing when none waits. One of another user is put off, and the answer is
-/// closed.
+/// The next caller's connection; nothing when none waits. A caller that belongs to another user is
+/// refused, and the answer is then a closed descriptor.
 std::optional<Descriptor> Accept(const Descriptor& listener);
 
 /// One message: its whole size, also when the buffer holds less; 0 at the end; -1 (`errno`). Does

@@ -41,8 +41,8 @@ void Append(std::string& out, char32_t c) {
   }
 }
 
-/// Takes one character from the front of a text that is not empty. Of a malformed one it takes what
-/// can be no part of the next.
+/// Takes one character from the front of a text that is not empty. When it is malformed, only those
+/// bytes are taken that can't begin the next character.
 char32_t TakeCharacter(std::string_view* text) {
   const auto byte = [&](size_t i) { return static_cast<unsigned char>((*text)[i]); };
   const unsigned char lead = byte(0);

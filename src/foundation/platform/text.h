@@ -49,8 +49,8 @@ constexpr std::string_view Trim(std::string_view text, std::string_view outside 
 /// What stands between the separators, empty pieces too: "a,,b" has three.
 std::vector<std::string_view> Split(std::string_view text, char separator);
 
-/// Where programmers read along: one line each into the file that the variable
-/// ORVA_DEBUG_OUTPUT names; nothing happens when it is not set.
+/// Writes a line for programmers to the file that the variable ORVA_DEBUG_OUTPUT names. Does
+/// nothing when the variable isn't set.
 void DebugOutput(std::string_view text);
 
 }  // namespace pelmo::platform

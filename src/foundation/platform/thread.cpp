@@ -17,7 +17,7 @@ uint32_t CurrentThreadId() {
 }
 
 struct Thread::State {
-  /// Waits for what the system still does with a thread whose work has ended. The first one does.
+  /// Joins the thread, whose work has ended. Of several callers the first one joins it.
   void Clear(std::unique_lock<std::mutex> lock) {
     std::thread ending = std::move(thread);
     lock.unlock();

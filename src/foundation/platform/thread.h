@@ -14,8 +14,8 @@ namespace pelmo::platform {
 /// The system's number of the calling thread.
 uint32_t CurrentThreadId();
 
-/// Keeps a broken connection from raising SIGPIPE on the calling thread, whose signals are the
-/// host's.
+/// Keeps a broken connection from raising SIGPIPE on the calling thread: its signals belong to the
+/// host, which may not expect that one.
 class BlockPipeSignal {
  public:
   BlockPipeSignal();

@@ -13,7 +13,8 @@
 namespace pelmo::platform {
 namespace {
 
-// Whoever calls or sends without end does not get all of the host's time.
+// These limits keep a process that connects or sends without end from taking all of the host's
+// time.
 constexpr int kMostCallersInOnePass = 20;
 constexpr int kMostMessagesInOnePass = 100;  // of one caller
 
@@ -57,7 +58,8 @@ class MessageWindow::Impl {
     Arrivals::Instance().Add();
   }
 
-  /// Answers whether all is done. Also runs inside a handler, and while the window goes away.
+  /// Handles what has arrived, and answers whether nothing is left. A handler may call it again,
+  /// and may destroy the window meanwhile.
   bool Dispatch() {
     std::vector<WindowMessage> posted;
     {
@@ -81,7 +83,8 @@ class MessageWindow::Impl {
   bool closed() const { return closed_; }
 
   using List = std::vector<std::shared_ptr<Impl>>;
-  /// Null at the thread's end: a host may still call then, from what it has given to `atexit`.
+  /// Null once the thread's own variables are destroyed: an exit handler of the host may still call
+  /// the library then.
   static List* OfThisThread() {
     thread_local constinit bool are_gone = false;
     struct Windows {
@@ -113,7 +116,7 @@ class MessageWindow::Impl {
     return false;
   }
 
-  /// False when none is there, or when the caller is gone.
+  /// Receives one message. False when none has arrived, or when the caller has gone.
   bool ReceiveOneFrom(Descriptor& caller) {
     const ssize_t length = Receive(caller.get(), {}, MSG_PEEK);
     if (length < 0 && (errno == EAGAIN || errno == EWOULDBLOCK)) return false;
@@ -189,7 +192,8 @@ WindowPeer::~WindowPeer() { Descriptor{descriptor_}; }
 std::optional<uint64_t> WindowPeer::Send(const WindowMessage& message,
                                          std::chrono::milliseconds limit, std::stop_token stop) {
   if (!SendPacket(descriptor_, kSent, message)) return std::nullopt;
-  // Whoever answers may send a message of its own first.
+  // The other side may send a message to this thread before it answers: so the wait is cut into
+  // short pieces, between which this thread's windows handle their messages.
   constexpr int kSlice = 10;
   const uint64_t end = TickCount() + static_cast<uint64_t>(limit.count());
   pollfd answer{descriptor_, POLLIN, 0};

@@ -1,4 +1,4 @@
-// Windows as places to send messages to: nothing here is ever seen.
+// Windows that are never shown: processes send messages to them.
 //
 // A window is found by its class and title from every process of the same user, and takes
 // numbered messages with two parameters. It is the socket "orva/USER/window/CLASS/TITLE"
@@ -54,7 +54,7 @@ class MessageWindow {
 /// Handles what has arrived for the calling thread's windows. Does not wait.
 void DispatchWindowMessages();
 
-/// Somebody else's window.
+/// The window of another thread or process, to send messages to.
 class WindowPeer {
  public:
   static std::optional<WindowPeer> Find(std::string_view window_class, std::string_view title);

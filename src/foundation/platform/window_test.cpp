@@ -33,7 +33,7 @@ class WindowTest : public testing::Test {
 TEST_F(WindowTest, AnswersOtherProcesses) {
   EXPECT_EQ(MakeWindow(kTitle + "a"), nullptr);
   ChildProcess child([this](const auto&) {
-    window_.reset();  // its copy would answer in the parent's place
+    window_.reset();  // the forked copy of the window would answer in place of the parent's
     auto peer = WindowPeer::Find("static", kTitle + "a");
     if (!peer || WindowPeer::Find("other", kTitle + "a")) return 1;
     const std::string data(100'000, '.');

@@ -53,7 +53,8 @@ void Promise::RunStep(Task& step, uint64_t number) {
   if (open_step_ == number) Reject();
 }
 
-// What is dropped below may hold other chains and their locks: it goes after the lock is free.
+// Dropped steps and handlers may own other chains, whose locks their destructors take. So `dropped`
+// is declared before the lock, and destroyed after the lock has been released.
 
 void Promise::Resolve() {
   Task dropped;

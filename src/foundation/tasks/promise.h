@@ -25,15 +25,16 @@ class Promise : public std::enable_shared_from_this<Promise> {
   Promise& operator=(const Promise&) = delete;
 
   /// Adds a step, which runs on a worker once the steps before it are resolved. Steps that are
-  /// added after a rejection wait until that is handled, and start with the next one that is added
-  /// then.
+  /// added after a rejection wait until a handler has taken it, and start when one more step is
+  /// added.
   void Then(Task step);
   /// The next step that is added runs on the host's thread.
   void OnMainThread();
 
-  /// Sets what to call when a step is rejected, which drops the steps behind it; calls it at once
-  /// when that has happened. A chain that comes to its end drops it. It runs under the chain's
-  /// lock: it may add steps, but must not wait for another thread that does.
+  /// Sets the handler of a rejection, which also drops the steps behind the rejected one. When a
+  /// step has been rejected already, the handler is called at once. A chain that reaches its end
+  /// drops the handler. The handler runs under the chain's lock: it may add steps, but must not
+  /// wait for another thread that adds some.
   void Fail(Task handler);
 
   /// Ends the running step. Ignored when none runs.
@@ -60,7 +61,7 @@ class Promise : public std::enable_shared_from_this<Promise> {
   bool running_ = false;
   bool failed_ = false;
   uint64_t last_step_ = 0;  // number of the step that was posted last
-  uint64_t open_step_ = 0;  // the one that has begun and is not resolved or rejected yet
+  uint64_t open_step_ = 0;  // number of the step that has begun and is not resolved or rejected yet
 };
 
 std::shared_ptr<Promise> PromiseMakeShared();

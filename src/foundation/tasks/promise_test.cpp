@@ -13,7 +13,7 @@ namespace {
 
 class Promises : public testing::Test {
  protected:
-  /// Writes `c`, in upper case when it runs on the host's thread, then ends with `end`.
+  /// A step that writes `c`, in upper case when it runs on the host's thread, and ends with `end`.
   Task Step(char c, void (Promise::*end)()) {
     return [this, c, end, promise = promise_] {
       Write(c);

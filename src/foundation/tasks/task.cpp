@@ -12,7 +12,7 @@
 namespace pelmo {
 namespace {
 
-// Workers that wait for others are not among these.
+// Workers inside `WaitsForOthers` don't count towards the first two.
 constexpr size_t kMostWorkers = 8;
 constexpr size_t kEagerWorkers = 4;  // every post adds one until there are so many
 constexpr size_t kMostWaiting = 128;
@@ -93,7 +93,7 @@ uint32_t Async_task_mgr::Enqueue(Task task, uint32_t task_id, uint32_t queue_id)
   return id;
 }
 
-/// The callable goes here, its owner on the host's thread.
+/// Destroys the callable on this worker, and leaves its owner to the host's thread.
 void Async_task_mgr::FinishTask(Task task) {
   auto owner = std::move(task.node_->owner);
   task = nullptr;
@@ -184,7 +184,8 @@ bool Async_task_mgr::WaitForTask(std::unique_lock<std::mutex>& lock) {
   return is_wanted();
 }
 
-/// While the others get through tasks in no time, one worker more would only be in their way.
+/// Holds this worker back while the others finish short tasks faster than it could join them: one
+/// worker more would only compete for the lock.
 void Async_task_mgr::StandBy(std::unique_lock<std::mutex>& lock) {
   const auto busy = [this] { return present_workers() - idle_workers_; };
   while (!stopping_ && has_tasks() && taken_since_wake_ > 8 * busy()) {

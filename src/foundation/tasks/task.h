@@ -135,8 +135,8 @@ class Async_task_mgr {
   /// owners. May be entered again from within.
   void RunMainThreadTasks();
 
-  /// Gives the library's stop signal and waits for the workers, one second in all. Who is not back
-  /// by then is left behind. Tasks that have not begun never run.
+  /// Gives the library's stop signal and waits for the workers, one second in all. A worker that is
+  /// still busy by then is left behind. Tasks that have not begun never run.
   void StopAll();
   void Finalize();
 
@@ -172,9 +172,9 @@ class Async_task_mgr {
   Task::List plain_tasks_;
   uint32_t last_task_id_ = 0;
   uint32_t idle_workers_ = 0;
-  uint32_t waiting_workers_ = 0;  // for others
+  uint32_t waiting_workers_ = 0;  // inside `WaitsForOthers`
   uint32_t taken_since_wake_ = 0;
-  bool waking_ = false;  // an idle worker is on its way
+  bool waking_ = false;  // an idle worker has been woken, and has not taken a task yet
   bool stopping_ = false;
   std::vector<platform::Thread> workers_;
   std::unordered_map<uint32_t, queued_info> queues_;  // never shrinks: ids stay valid
@@ -183,7 +183,7 @@ class Async_task_mgr {
   std::mutex main_mutex_;
   Task::List main_tasks_;
   std::vector<std::shared_ptr<void>> main_releases_;
-  Task::List due_main_tasks_;  // of the passes under way
+  Task::List due_main_tasks_;  // taken over by the calls of `RunMainThreadTasks` that are under way
 };
 
 }  // namespace pelmo

@@ -132,7 +132,7 @@ TEST(Tasks, ThatWaitForOthersMakeRoomForTheRest) {
   PostAsyncTask([&] { ran.count_down(); });
   ran.wait();
 
-  // Those who come back do not stay: eight go on.
+  // Workers that come back from their wait leave the pool when eight others are there.
   answer.release(kWaiting);
   for (int i = 0; i < kWaiting; ++i) {
     PostAsyncTask([&] {

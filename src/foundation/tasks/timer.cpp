@@ -71,7 +71,8 @@ void base_timer_mgr::SkipTo(uint64_t now) {
   while (!nodes.empty()) Insert(nodes, (nodes.front().expiry - last_tick_) / kTick);
 }
 
-/// Spreads the level's current slot over the levels below, for which its time has come.
+/// Moves the timers in the level's current slot to the levels below, which tell times apart finely
+/// enough for them now.
 void base_timer_mgr::Cascade(size_t index) {
   if (index == levels_.size()) return;
   Level& level = levels_[index];

@@ -76,7 +76,7 @@ int os_file_stat(const std::string& path, FileInfo* status) {
   return Result(info.has_value());
 }
 
-// The lock of the file goes with its last use, and a view is one.
+// The file's lock ends with its last user, and a view counts as a user.
 std::span<std::byte> os_shmat(int file, uint64_t offset, size_t size, int flags) {
   const size_t whole = SizeOf(file);
   if (size == 0 || offset > whole || size > whole - offset)

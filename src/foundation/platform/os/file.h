@@ -12,9 +12,9 @@
 namespace pelmo::platform {
 
 int os_mkdir(const std::string& path);
-/// With all the folders above it. One that exists is fine.
+/// Makes a folder and all the folders above it. A folder that exists already is a success.
 int os_mkdir_p(const std::string& path);
-/// The folders that a file needs.
+/// Makes the folders in which the file `path` is to lie.
 int os_mkdir_for_file(const std::string& path);
 
 enum OsFileFlag {
@@ -27,7 +27,8 @@ enum OsFileFlag {
 
 /// Others may read and write the file meanwhile, but not delete it.
 int os_file_open(const std::string& path, int flags);
-/// Once: how many bytes, which may be fewer. -1 also for a length below 1.
+/// Read or write once, and answer the number of bytes, which may be smaller than `length`. -1 also
+/// for a length below 1.
 int os_file_read(int file, void* buffer, int length);
 int os_file_write(int file, const void* buffer, int length);
 int os_file_close(int file);  // 0 also for a file that is not open

@@ -1,4 +1,4 @@
-// Sockets as plain numbers, for who only sends.
+// Sockets as plain numbers, for programs that only send.
 //
 // What fails answers -1, with the reason in the last error (platform/error.h). Time-outs are
 // milliseconds. No signal is raised when the other end is gone.
