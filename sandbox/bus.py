@@ -25,11 +25,11 @@ SIZE, HEAD, TAIL, NUMBER = range(4)  # the numbers at the beginning of a queue's
 
 
 class Full(Exception):
-    """The other end has to read first."""
+    """The queue is full: the other end has to read first."""
 
 
 class Damaged(Exception):
-    """What waited is lost: nobody knows any more where the packages begin."""
+    """The queue is damaged. Its packages are lost, since their beginnings are unknown."""
 
 
 def try_lock(file, kind):
@@ -58,7 +58,7 @@ def remove_unused(path):
 
 
 def join(path):
-    """The descriptor of a file that is there, with its lock."""
+    """Opens an existing file and takes its lock. Answers the descriptor."""
     file = os.open(path, os.O_RDWR | os.O_NOFOLLOW)
     if try_lock(file, fcntl.LOCK_SH) and os.fstat(file).st_size > 0 and has_name(file, path):
         return file
@@ -99,7 +99,7 @@ def address(text):
 
 
 def check_sum(head):
-    """0 over a head with its right one."""
+    """The check sum over a head; 0 when the head contains its right check sum."""
     first, *others = struct.unpack(">10H", head[:20])
     return functools.reduce(operator.xor, others, first >> 8 | (first & 0xFF) << 8)
 

@@ -11,13 +11,13 @@ REMOVE = '#!/bin/sh\nrm "${0%/*}/map"\n'
 
 
 class Content:
-    """Of one game. `send` takes packages for it."""
+    """The additional content of one game. `send` sends packages to the game."""
 
     def __init__(self, folder, game_id, send):
         self.folder, self.game_id, self.send = folder / str(game_id), game_id, send
 
     def take(self, package):
-        """Answers what the game asks for here."""
+        """Answers a request of the game."""
         if "get_dlc_list" in package:
             self.send_list()
         elif "install_dlc" in package:

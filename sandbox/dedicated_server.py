@@ -24,12 +24,12 @@ def report(event, **values):
 
 
 def read_start_block(game_id):
-    """The path of the platform's library."""
+    """Reads the path of the platform's library from the start block."""
     name = f"/dev/shm/{SCOPE}.{os.getuid()}.Orva.SharedMemory.{game_id}"
     with open(name, "rb") as memory:
-        if os.fstat(memory.fileno()).st_uid != os.getuid():  # anybody may put a file there
+        if os.fstat(memory.fileno()).st_uid != os.getuid():  # another user may have made the file
             raise SystemExit("dedicated_server.py: the start block is somebody else's")
-        fcntl.flock(memory, fcntl.LOCK_SH)  # who uses named memory holds it
+        fcntl.flock(memory, fcntl.LOCK_SH)  # held as long as the memory is used
         block = memory.read(524)
     if int.from_bytes(block[:4], "little") != 2:
         raise SystemExit("dedicated_server.py: the start block is of another version")

@@ -16,7 +16,7 @@ PACKAGE = "orva.orva_game_protocol.OrvaGameMessage"
 LARGEST_FRAME = 102_400
 SCHEMAS = pathlib.Path(__file__).resolve().parent.parent / "schemas"
 
-# What a game asks about pages in windows, with the answer's command and field.
+# A game's requests for pages in windows, with the command and the field of the answer.
 PAGE_REQUESTS = {"create_browser_request": ("ORVA_TG_CREATE_BROWSER_RESPONSE", "create_browser_response"),
                  "navigate_web_request": ("ORVA_TG_NAVIGATE_RESPONSE", "navigate_web_response"),
                  "close_browser_request": ("ORVA_TG_CLOSE_BROWSER_RESPONSE", "close_browser_response")}
@@ -41,7 +41,7 @@ class GamePipe:
         return self.schemas.decode(PACKAGE, frame[8:])
 
     def answer_page_request(self, package, result):
-        """Nothing for other packages."""
+        """The answer to a request for a page; None for other packages."""
         for name, (command, answer) in PAGE_REQUESTS.items():
             if request := package.get(name):
                 self.send(cmd=command, **{answer: {"game_id": request["game_id"], "result": result,

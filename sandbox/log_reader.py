@@ -37,7 +37,7 @@ def private_key(text):
 
 
 class Header:
-    """The block at the beginning, and what it says about the rest."""
+    """The header block, which says how the rest is enciphered and compressed."""
 
     def __init__(self, block, key):
         magic, self.enciphered, self.compressed, time, version, index = struct.unpack_from(
@@ -91,7 +91,7 @@ def inflate(data):
 
 
 def read_file(header, data):
-    """Stretches, each with its blocks around it; the last one may lack its end."""
+    """A log file: stretches between a header block and an end block. The last end block may be missing."""
     text = b""
     while data:
         stretch, _, data = data[HEADER_SIZE:].partition(header.end_block)
@@ -119,7 +119,7 @@ def without_rest(line, start):
 
 
 def read_ring(header, ring):
-    """Lines, the oldest first."""
+    """A memory log: its lines, the oldest first."""
     used = len(ring.rstrip(b"\0 "))
     if header.enciphered:
         used += -used % BLOCK
@@ -131,7 +131,7 @@ def read_ring(header, ring):
         return ""
 
     lines = [ring[start:end] for start, end in zip(starts, starts[1:] + [used])]
-    lines[-1] += ring[:starts[0]]  # what filled no block when the ring began anew
+    lines[-1] += ring[:starts[0]]  # its last bytes were written when the ring began anew
     times = [int(re.sub(rb"\D", b"", line[TIME])) for line in lines]
     # Behind the newest line time goes back furthest. Threads differ by microseconds.
     newest = max(range(len(lines)), key=lambda i: times[i] - times[(i + 1) % len(lines)])

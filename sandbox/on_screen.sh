@@ -1,6 +1,5 @@
 #!/bin/bash
-# Runs a program on a screen of its own, which nobody sees. That does not begin anew when its last
-# window closes.
+# Runs a program on a virtual screen of its own. The screen is not reset when its last window closes.
 #
 #   on_screen.sh PROGRAM [ARGUMENT...]
 folder=$(mktemp -d)

@@ -30,7 +30,7 @@ MOST_WAITING = 100  # packages; a channel has room for 22
 
 @contextlib.contextmanager
 def foreign_faults():
-    """What games and web pages say may be anything. It must not end the overlay of the others."""
+    """Games and web pages may send anything. An error with one of them must not end the overlay of all others."""
     try:
         yield
     except (ValueError, KeyError, TypeError, RecursionError) as error:
@@ -38,7 +38,7 @@ def foreign_faults():
 
 
 class Channel:
-    """To the platform, for one process of a game."""
+    """The channel to the platform for one process of a game."""
 
     def __init__(self, process, addresses):
         self.process = os.pidfd_open(process)
@@ -133,7 +133,8 @@ class Overlay:
             getattr(self, name, lambda *_: None)(game, fields)
 
     def is_copy(self, process, package):
-        """All processes of a game get the same, and any of them may end before it is read."""
+        """Whether the request has come through another channel already. The platform sends each one to all
+        processes of a game, since any of them may end before it is read."""
         for taken, processes in self.taken:
             if taken == package and process not in processes:
                 processes.add(process)
@@ -227,7 +228,7 @@ class Overlay:
             getattr(window, "on_" + event["event"])(event)
 
     def lose_screen(self):
-        """Its program has died, and took all windows along."""
+        """Called when the program that shows windows has ended, and all windows with it."""
         self.screen = None
         for window in list(self.windows.values()):
             window.on_closed(None)

@@ -31,7 +31,7 @@ BODIES = {  # by command: the name, and in their order the fields. A number in f
 
 
 def text(field):
-    """What stands before the first zero. Behind it there are only more of them."""
+    """The text before the first zero byte. All bytes behind it must be zero as well."""
     value, _, rest = field.partition(b"\0")
     if len(value) == len(field) or rest.strip(b"\0"):
         raise ValueError("a text has no end")

@@ -54,7 +54,7 @@ MARKUP = re.compile(r'&lt;(?:(?P<line>br)/?|(?P<end>/font)|font size="(?P<size>\
 
 
 def markup(text):
-    """Games can write these texts: nothing but line breaks, sizes and colours gets through."""
+    """Keeps only line breaks, sizes and colours of the markup, since these texts may come from games."""
     def tag(found):
         if found["line"]:
             return "<br>"

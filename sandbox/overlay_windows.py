@@ -59,7 +59,7 @@ class Window:
 
 
 class Page(Window):
-    """What a game has opened, and the player can close."""
+    """A page that a game has opened. The player can close it."""
     WIDTH, HEIGHT = 800, 600  # where the game leaves it to the platform
 
     def __init__(self, overlay, game, browser_id, url, width, height, has_back_button, has_refresh_button, **_):
@@ -148,7 +148,7 @@ class Notice(Window):
 
 
 class TextWindow(Window):
-    """Where a player types what a game asks him for."""
+    """The window in which a player types the text that a game has asked for."""
 
     def __init__(self, overlay, game, fields):
         super().__init__(overlay, game, overlay_pages.text_window(fields), bar=True, width=460, height=190,
@@ -181,7 +181,7 @@ class TextWindow(Window):
 
 
 class Candidates(Window):
-    """What an input method offers for the keys typed so far."""
+    """The list of texts that an input method offers for the typed keys."""
     HEIGHT, LETTER, BESIDE_WORD, BORDERS = 52, 15, 28, 20  # in pixels
 
     def __init__(self, overlay, game):

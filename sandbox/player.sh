@@ -1,5 +1,5 @@
 #!/bin/bash
-# Plays the examples as a person does, on a virtual screen, and keeps pictures of what he sees.
+# Plays the examples as a person would, on a virtual screen, and saves pictures of it.
 #
 #   player.sh PICTURES PROGRAM [ARGUMENT...]
 pictures=$1
@@ -12,7 +12,7 @@ see_light() {  # at a place of the window
     sleep 0.1
   done
 }
-keep() {  # when all is drawn, and without the black around it
+keep() {  # saves a picture once all is drawn, without the black border
   sleep 0.5
   import -window root png:- | convert - -trim +repage "$pictures/$1.png"
 }

@@ -10,7 +10,7 @@ LONGEST_PACKET = 128 * 1024
 
 
 class Screen:
-    """It ends with this process."""
+    """Runs the program, which ends when this process does."""
 
     def __init__(self, program=PROGRAM):
         self.socket, other = socket.socketpair(socket.AF_UNIX, socket.SOCK_SEQPACKET)
@@ -29,7 +29,7 @@ class Screen:
             pass  # `hear` notices its end
 
     def hear(self):
-        """The next event; None at the end."""
+        """The next event; None when the program has ended."""
         try:
             packet = self.socket.recv(LONGEST_PACKET)
         except OSError:

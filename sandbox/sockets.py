@@ -11,7 +11,7 @@ def address(name):
 
 
 def peer(link):
-    """Process and user of the other end."""
+    """The process and the user at the other end of a socket."""
     return struct.unpack("3i", link.getsockopt(socket.SOL_SOCKET, socket.SO_PEERCRED, 12))[:2]
 
 

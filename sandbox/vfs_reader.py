@@ -41,7 +41,7 @@ class Entry(NamedTuple):
 
     @property
     def place(self):
-        """The path below a target folder."""
+        """Where to unpack the entry below a target folder."""
         names = self.path.split("\\")[1:]
         if any(name in ("", ".", "..") or "/" in name or "\0" in name for name in names):
             raise NotReadable(f"{self.path!r} leads out of its folder")
@@ -119,7 +119,7 @@ class Archive:
             at += 2 + size
 
     def stored(self, entry):
-        """What the entry's chain of runs holds."""
+        """The stored bytes of an entry, from its chain of runs."""
         data, at = bytearray(), entry.first_run
         while len(data) < entry.stored_size:
             tag, blocks, next_run = RUN_HEAD.unpack(self.part(at, RUN_HEAD.size))
@@ -154,7 +154,7 @@ class Archive:
 
 def read_archive(path, key=DEFAULT_KEY):
     with open(path, "rb") as file:
-        fcntl.flock(file, fcntl.LOCK_SH | fcntl.LOCK_NB)  # nobody may be writing it
+        fcntl.flock(file, fcntl.LOCK_SH | fcntl.LOCK_NB)  # fails while a writer has the file open
         return Archive(file.read(), key)
 
 

@@ -1,4 +1,4 @@
-# What ./run, ./test and bench/run share: install what is missing, then build.
+# Functions of ./run, ./test and bench/run: install missing packages, and build.
 
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."

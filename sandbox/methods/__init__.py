@@ -1,4 +1,4 @@
-"""What the platform's servers answer. A function of this folder answers one method:
+"""The platform's servers. Each function in this folder answers one method:
 
   @method("OrvaIDServer.GetHvbid")
   def get_hvbid(request, caller):

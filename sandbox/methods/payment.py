@@ -55,7 +55,7 @@ def generate_payment_url(request, caller):
 
 @method("PaymentLogServer.QueryPaymentState")
 def query_payment_state(request, caller):
-    """Of the account's last order in that game."""
+    """The state of the account's last order in a game."""
     for token, order in reversed(orders.items()):
         if (order["account"], order["game"]) == (request["hvb_id"], request["game_id"]):
             return {"result": OK, "hvb_id": request["hvb_id"], "token_id": token, "payment_state": order["state"]}
@@ -83,7 +83,7 @@ def query_user_gift(request, caller):
 
 @method("PriceServer.GetShoppingCartPrice")
 def get_shopping_cart_price(request, caller):
-    """Coupons are taken off the whole."""
+    """Prices a cart. Coupons reduce the total."""
     def cost(commodity):
         cents = price_of(commodity["product_id"]) * commodity["num"]
         return {"original_price_for_corra": cents, "final_price_for_corra": cents,

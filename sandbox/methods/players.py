@@ -1,4 +1,4 @@
-"""Who plays what. Every player has an account: 700001 is Ada, whose account is 900001."""
+"""Players and their accounts: 700001 is the player Ada, whose account is 900001."""
 import time
 
 from methods import method
@@ -18,7 +18,7 @@ def is_player(player):
 
 
 def account_of(player):
-    """0 for somebody unknown."""
+    """The account of a player; 0 for an unknown one."""
     return player - FIRST_PLAYER + FIRST_ACCOUNT if is_player(player) else 0
 
 
@@ -28,7 +28,7 @@ def player_of(account):
 
 
 def asker(request, caller):
-    """The player, and his game, whom a request's stamp names: he must be calling, or his account."""
+    """The player and the game that a request's stamp names. The caller must be this player or the player's account."""
     credential = request["stamp"]["credential"]
     player, game = credential["userid"], credential["gameid"]
     owner = (account_of(player), 0) if caller.is_account else (player, game)

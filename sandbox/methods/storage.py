@@ -25,7 +25,7 @@ def tree_of(request, caller):
 
 
 def folder_path(name):
-    """Folders are asked for as "/x/", or "x"."""
+    """Finds a folder, which requests name as "/x/" or "x"."""
     return f"/{name.strip('/')}/".replace("//", "/")
 
 

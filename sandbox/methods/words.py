@@ -1,4 +1,4 @@
-"""Words that nobody may call himself."""
+"""The word filter, and its database."""
 import hashlib
 import re
 import struct

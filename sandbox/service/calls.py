@@ -1,5 +1,5 @@
-"""Calls to the platform's servers. It is proven who calls and checked what is said; then a function
-from methods/ answers. What does not check out is a ValueError that says why."""
+"""Calls to the platform's servers. The caller's ticket and the request are checked; then a function
+from methods/ answers. A call that fails a check raises a ValueError that says why."""
 import base64
 import dataclasses
 import json
@@ -55,20 +55,20 @@ class Calls:
                 web.post("/rpc/orva.{method}", self.answer_method),
                 web.post("/api/api_orva{path:/web/data_filter/.+}", self.answer_web_query)]
 
-    # ---- who calls ----
+    # ---- the caller ----
 
     def read_credential(self, request):
         data = base64.b64decode(one_header(request, "X-Orva-Credential"), validate=True)
         credential = self.schemas.decode("orva.Credential", data)
         ticket = self.tickets.check(credential)
         is_account = credential["userid_type"] == ACCOUNT_USER
-        # Whoever comes to the address of a carrier names no port.
+        # A client that uses a carrier's address sends no port.
         name, port = request.host.partition(":")[0], request.transport.get_extra_info("sockname")[1]
         return credential, ticket, Caller(ticket.user, is_account, ticket.game, f"{name}:{port}")
 
     @staticmethod
     def validator(random, ticket, body):
-        """What vouches for a body that travels in the clear."""
+        """The credential of a reply whose body is not enciphered."""
         return {"random": random, "userid": ticket.user, "gameid": ticket.game,
                 "content_len_crc": zlib.crc32(str(len(body)).encode())}
 
@@ -85,7 +85,7 @@ class Calls:
             "userid": ticket.user, "random": random, "encrypted_validator": tea.encipher(validator, ticket.key)})
         return base64.b64encode(credential).decode()
 
-    # ---- what is said ----
+    # ---- request and reply ----
 
     async def answer_method(self, request):
         method, body = request.match_info["method"], await request.read()
@@ -103,7 +103,7 @@ class Calls:
         return web.Response(body=reply, headers=headers, content_type="text/x-proto-pbstring")
 
     def call(self, method, body, caller, answer):
-        """Bytes for bytes. With an `answer` of the test's own, the server is not asked."""
+        """Answers a serialised request with a serialised reply, or with the `answer` that a test has set."""
         check(method in METHODS, f"no server answers {method}")
         message = MESSAGES[method]
         request = self.schemas.decode(message + "Request", body)

@@ -1,4 +1,4 @@
-"""What tests ask of the platform, below /sandbox:
+"""The pages below /sandbox, with which tests control the platform:
 
   GET  /sandbox/ticket?account=ID          the record of a new ticket: 331 bytes
   GET  /sandbox/ticket?player=ID&game=ID   the same for a game: 1,107 bytes; with &for=platform both as the
@@ -38,13 +38,13 @@ from service.wire import Message
 # ---- faults ------------------------------------------------------------------------------------
 
 async def refuse(request, handler, fault):
-    """Hangs up without a word."""
+    """Closes the connection without a reply."""
     request.transport.abort()
     return web.Response()
 
 
 async def lose(request, handler, fault):
-    """Does what is asked, and hangs up."""
+    """Carries out the request, and closes the connection without a reply."""
     await handler(request)
     request.transport.abort()
     return web.Response()
@@ -56,7 +56,7 @@ async def delay(request, handler, fault):
 
 
 async def cut(request, handler, fault):
-    """Half of the reply, or its first "bytes"."""
+    """Sends half of the reply, or its first "bytes"."""
     whole = await handler(request)
     response = web.StreamResponse(status=whole.status, headers=whole.headers)
     response.content_length = len(whole.body)
@@ -67,7 +67,7 @@ async def cut(request, handler, fault):
 
 
 async def slow(request, handler, fault):
-    """The whole reply, at "speed" bytes a second."""
+    """Sends the reply at "speed" bytes a second."""
     whole = await handler(request)
     response = web.StreamResponse(status=whole.status, headers=whole.headers)
     await response.prepare(request)
@@ -79,7 +79,7 @@ async def slow(request, handler, fault):
 
 
 async def change(request, handler, fault):
-    """Another file under the same name."""
+    """Sends another file than the one that was asked for."""
     request["version"] = 2
     return await handler(request)
 
@@ -90,13 +90,13 @@ async def status(request, handler, fault):
 
 
 async def show_header(request, handler, fault):
-    """An error page that shows what the client said, as some proxies make it."""
+    """Sends an error page that repeats the request's header, as some proxies do."""
     rows = "".join(f"<tr><td>{value}</td></tr>" for value in request.headers.values())
     return web.Response(status=502, text=f"<table>{rows}</table>")
 
 
 async def endless(request, handler, fault):
-    """A reply that goes on as long as the client listens."""
+    """Sends a reply that never ends."""
     response = web.StreamResponse()
     await response.prepare(request)
     while request.transport is not None:
@@ -117,7 +117,7 @@ async def no_error_header(request, handler, fault):
 
 
 async def error(request, handler, fault):
-    """An error of the server's own, in a good reply."""
+    """Sends a valid reply with an error number of the server."""
     response = await handler(request)
     response.headers["X-Orva-Error"] = encode_json({"error_code": fault["code"]})
     return response
@@ -130,7 +130,7 @@ async def other_key(request, handler, fault):
 
 
 async def answer(request, handler, fault):
-    """A message of the test's choice, as a JSON object."""
+    """Sends a message that the test gives as a JSON object."""
     request["answer"] = fault["answer"]
     return await handler(request)
 
@@ -202,7 +202,7 @@ class Control:
 
     @web.middleware
     async def watch(self, request, handler):
-        """Every request passes here: it is written down, and may meet a fault."""
+        """Handles every request: records it, and applies a fault if a test has set one."""
         try:
             operation = await object_store.operation(request)
         except ConnectionError:  # the client went away

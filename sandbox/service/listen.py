@@ -12,7 +12,7 @@ from cryptography.x509.oid import NameOID
 
 TLS_HELLO = b"\x16"
 
-# Whatever a test may call the platform. libcurl takes both names for this machine.
+# All names by which tests address the platform. libcurl resolves both to this machine.
 NAMES = [x509.DNSName(name) for name in ("localhost", "platform.localhost")]
 NAMES += [x509.IPAddress(ipaddress.ip_address(f"127.0.0.{last}")) for last in range(1, 100)]
 

@@ -44,7 +44,7 @@ class LoginSite:
         return usid
 
     def player_of(self, request):
-        """Who asks; nobody for a cookie that is not ours."""
+        """The player whose login the cookie holds; None for an unknown cookie."""
         return self.logins.get(request.cookies.get("usid"))
 
     def secrets(self):
@@ -76,7 +76,7 @@ class LoginSite:
         raise web.HTTPFound(f"https://{request.host}/web/done?code={code}&state={state}")
 
     def redeem(self, query, session):
-        """The player whose code it is, if everything fits and nobody had it before."""
+        """Redeems a code once: answers its player if the state, the secret and the time are right."""
         state, player, issued = self.codes.pop(query["code"], (None, None, 0))
         expected, challenge = self.challenges.pop(query["state"], (None, None))
         digest = hashlib.sha256(query["code_verifier"].encode()).digest()

@@ -27,7 +27,7 @@ libcrypto = ctypes.CDLL("libcrypto.so.3")
 
 
 class Sha1(ctypes.Structure):
-    """A SHA-1 that goes on from a known state."""
+    """A SHA-1 digest that continues from a given state."""
     _pack_ = 4
     _fields_ = [("state", ctypes.c_uint32 * 5), ("bits", ctypes.c_uint64), ("block", ctypes.c_uint32 * 16),
                 ("used", ctypes.c_uint32)]
@@ -75,7 +75,7 @@ def read_form(request, body):
 
 
 async def operation(request):
-    """What a request asks of the store; nothing for other requests."""
+    """The operation that a request asks for; None when it is no request to the store."""
     if request.path.startswith("/streams/"):
         return request.query.get("op", request.method)
     if request.method != "POST" or not request.path.startswith("/objects/"):
@@ -115,7 +115,7 @@ class Objects:
         self.objects, self.uploads, self.signs, self.sessions = {}, {}, {}, []
 
     def sign(self, names, write=False, seconds=3600):
-        """A signature for all objects whose names begin so."""
+        """Issues a signature for all objects whose names begin with a prefix."""
         sign = secrets.token_urlsafe(24)
         self.signs[sign] = names, write, time.monotonic() + seconds
         return sign

@@ -35,7 +35,7 @@ class Streams:
         return [sign.encode() for sign in self.signs]
 
     def check_sign(self, request, path):
-        """What is wrong with it, if anything."""
+        """Checks a request's signature. Answers what is wrong with it, or nothing."""
         sign = request.headers.get("Authorization")
         if sign in self.expired:
             return error(403, "ExpiredToken", "the signature has expired")

@@ -37,7 +37,7 @@ def encipher(text, key):
 
 
 def decipher(data, key):
-    """Nothing for bytes under another key."""
+    """Deciphers a text. None when it was enciphered with another key."""
     if len(data) % 8 or len(data) < 16:
         return None
     key = struct.unpack(">4I", key)

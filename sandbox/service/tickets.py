@@ -1,4 +1,4 @@
-"""Tickets: who holds one may call the platform's servers. Each has a key of its own for the bodies.
+"""Tickets, with which programs may call the platform's servers. Each has a key of its own for the bodies.
 
 A ticket's record is what a game keeps of it, byte for byte as it travels between processes.
 """
@@ -53,11 +53,11 @@ class TicketOffice:
         return ticket
 
     def secrets(self):
-        """What nobody but the holders of tickets may know."""
+        """All secret bytes of the tickets: no log may contain them."""
         return [secret for ticket in self._issued.values() for secret in (ticket.key, ticket.data)]
 
     def check(self, credential):
-        """The ticket in a call's credential."""
+        """Finds the ticket that a call's credential names."""
         of_player = credential["userid_type"] == PLAYER_USER
         data = credential["encrypted_game_ticket" if of_player else "encrypted_hvb_ticket"]
         ticket = self._issued.get(data)
