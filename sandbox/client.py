@@ -34,6 +34,7 @@ import urllib.request
 
 from content import Content
 from game_pipe import GamePipe
+from mods import Mods
 from service import tea
 from service.tickets import AUTHORITY, SCHEMAS
 from sockets import address, connect, listen, peer
@@ -86,7 +87,7 @@ class Game(threading.Thread):
         self.account = {**ACCOUNT, "head_pic": options.servers + ACCOUNT["head_pic"]}
         self.pipe = connect(f"pipe/orva_base_pipePlatformSDKPipe{self.process}")
         self.sending = threading.Lock()  # a message is two packets, and orders come on another thread
-        self.has_user = threading.Event()
+        self.has_user, self.has_gone = threading.Event(), threading.Event()
         if not options.late_user:
             self.has_user.set()
 
@@ -117,6 +118,7 @@ class Game(threading.Thread):
                 self.answer(request)
         except OSError:
             pass
+        self.has_gone.set()
         report("disconnected", process=self.process)
 
     def answer(self, request):
@@ -160,24 +162,34 @@ class Game(threading.Thread):
         else:
             return report("no game pipe", process=self.process)
         content = self.options.content and Content(self.options.content, self.game_id, pipe.send)
+        user_data = os.path.join(self.options.user_data, ACCOUNT["orva_id"], str(self.game_id))
+        mods = Mods(self.options.servers, ACCOUNT["orva_id"], self.game_id, user_data, report)
+        mods.note_reviews()
         try:
             pipe.send(cmd="ORVA_TG_GAME_INITIALIZE_INFO", initialize_info={
                 "orva_ip": "127.0.0.1", "orva_port": 80, "game_id": self.game_id, "quota": 1024,
                 "orva_id": int(ACCOUNT["orva_id"]), "hvb_id": int(ACCOUNT["pelmo_id"]),
-                "user_data_path": os.path.join(self.options.user_data, ACCOUNT["orva_id"], str(self.game_id)),
+                "user_data_path": user_data,
                 "nick_name": ACCOUNT["nick_name"], "face_url": self.account["head_pic"],
                 "platform_language": "en_US", "launch_command_line": "--from=client", **self.ticket(),
                 **self.storage()})
             report("game pipe", process=self.process)
+            threading.Thread(target=self.watch_reviews, args=(mods,), daemon=True).start()
             while package := pipe.receive():
                 report("package", cmd=package["cmd"], **{part: package[part] for part in ABOUT_MODS if part in package})
                 pipe.answer_page_request(package, NO_PAGES)
+                mods.take(package)
                 if "cs_protocol_request" in package:
                     threading.Thread(target=self.relay, args=(pipe, package["cs_protocol_request"]), daemon=True).start()
                 elif content:
                     content.take(package)
         except OSError:
             pass
+
+    def watch_reviews(self, mods):
+        """The servers do not tell when a review begins or ends."""
+        while not self.has_gone.wait(1):
+            mods.note_reviews()
 
     def ticket(self):
         """With it the game can call the servers for the player. They issue it, where they can be reached."""

@@ -4,8 +4,8 @@
 The library is put into a folder of its own, with an "orva.cfg" that leads it to this platform.
 In the program's arguments, {library} is the library's path there, {folder} that folder, {web} the
 address of the platform's web server, {ca_file} the authority that vouches for it over https. The
-file "client.log" in that folder tells what the platform's client hears; it installs no mods. Several
-platforms may run side by side.
+file "client.log" in that folder tells what the platform's client hears and does. Several platforms may
+run side by side.
 
 It fails when the program does, and when a ticket or a key is in the library's log.
 """

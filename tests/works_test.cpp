@@ -319,6 +319,23 @@ TEST_F(WorksTest, OfTypeModAreLeftToTheClient) {
   OrvaSpaceWorkSyncProgress progress;
   EXPECT_EQ(mod->GetSyncProgress(&progress), kSuccess);
   EXPECT_EQ(progress.state, kOrvaSpaceWorkSyncStateIdle);
+  EXPECT_TRUE(PumpUntil([&] { return mod->GetSpaceWorkState() == kOrvaSpaceWorkStateInstalled; }));
+  OrvaBaseString folder;
+  mod->GetWorkLocalFolder(&folder);
+  EXPECT_EQ(ReadFile(folder.text() + std::string("file")), "rules");
+}
+
+TEST_F(WorksTest, UnderReviewAreShownToTheirCreator) {
+  const Work work = Make(kOrvaSpaceWorkTypeScreenShot, "shared", "view");
+  work->SetShareLevel(kOrvaSpaceWorkShareLevelPublic);
+  ASSERT_EQ(Sync(*work), kSuccess);
+  const std::string number = std::to_string(game), id = std::to_string(work->GetSpaceWorkID());
+  const fs::path reviews = fs::path(platform_folder) / "user/700001" / number / "app_settings" /
+                           number / "700001/spacework_incheck_query_list";
+  ASSERT_TRUE(PumpUntil([&] { return ReadFile(reviews).find(id) != std::string::npos; }));
+  ASSERT_EQ(work->AsyncUpdateMetadata(""), kSuccess);
+  ASSERT_TRUE(AwaitEvent());
+  EXPECT_EQ(work->GetShareLevel(), kOrvaSpaceWorkShareLevelPublic);
 }
 
 /// The last one: nothing begins behind it.

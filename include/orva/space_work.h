@@ -146,7 +146,9 @@ class IOrvaSpaceWork : public IOrvaComponent {
   virtual OrvaResult CancelSync() = 0;
   virtual OrvaResult GetWorkLocalFolder(OrvaBaseString* folder) = 0;
 
-  /// Brings the getters up to date. Answered by an `AsyncUpdateMetadataResult`.
+  /// Brings the getters up to date. Answered by an `AsyncUpdateMetadataResult`. What the servers
+  /// have said within the last hour still counts: a version that another machine has uploaded since
+  /// then shows after `StartSync`, which looks for it.
   virtual OrvaResult AsyncUpdateMetadata(const OrvaBaseString& user_data) = 0;
 
   virtual OrvaResult GetName(OrvaBaseString* name) = 0;

@@ -84,6 +84,10 @@ def query_in_check_status(request, caller):
                                               for number in request["sw_ids"] if number in reviews]}
 
 
+def reviews_of(player, game):
+    return [number for number, work in reviews.items() if is_creator(work, player) and work["game_id"] == game]
+
+
 # ---- changes -----------------------------------------------------------------------------------
 
 @user_space_method("CreateSpaceWork")
@@ -230,6 +234,16 @@ def sign(caller, number, bucket, kind):
     """For all objects of a work."""
     folder = f"{bucket}/{number}/"
     return {"sign": STORE.sign(folder, write=kind == WRITE), "url": f"http://{caller.site}/objects/{folder[:-1]}"}
+
+
+def place_of(number, player, site):
+    """Where the platform's client finds the files of a work, or None when the player may not see it."""
+    work = works.get(number)
+    if work is None or not work["version_id"] or not (is_creator(work, player) or work["share_level"] != PRIVATE):
+        return None
+    folder = f"{work['bucket_name']}/{number}"
+    return {"version_id": work["version_id"], "preview_url": work["preview_url"],
+            "url": f"http://{site}/objects/{folder}", "sign": STORE.sign(folder + "/")}
 
 
 def stored_files(number):

@@ -4,6 +4,9 @@
   GET  /sandbox/ticket?player=ID&game=ID   the same for a game: 1,107 bytes; with &for=platform both as the
                                            platform's own program has them, see tickets.py
   GET  /sandbox/storage?player=ID&game=ID  the number of the work that holds his saves, which is made if missing
+  GET  /sandbox/work?number=ID&player=ID   where the files of a work are, and the signature for them; 404 when the
+                                           player may not see it
+  GET  /sandbox/reviews?player=ID&game=ID  the numbers of his works that are under review
   GET  /sandbox/sign?names=BEGIN&for=write the signature for objects, see object_store.py; seconds=
   GET  /sandbox/streams                    the sizes of the stream files, by their addresses
   GET  /sandbox/expire                     lets all signatures for stream files expire
@@ -150,6 +153,8 @@ class Control:
     def routes(self):
         return [web.get("/sandbox/ticket", self.give_ticket),
                 web.get("/sandbox/storage", self.give_storage),
+                web.get("/sandbox/work", self.give_work),
+                web.get("/sandbox/reviews", self.list_reviews),
                 web.get("/sandbox/secrets", self.tell_secrets),
                 web.get("/sandbox/requests", lambda _: web.json_response(self.requests)),
                 web.get("/sandbox/reports", lambda _: web.json_response(self.reports)),
@@ -167,6 +172,14 @@ class Control:
         player, game = (int(request.query[name]) for name in ("player", "game"))
         item = Message(self.schemas, "orva.SpaceWorkItem")
         return web.json_response(user_space.storage_of(player, game, item))
+
+    async def give_work(self, request):
+        number, player = (int(request.query[name]) for name in ("number", "player"))
+        place = user_space.place_of(number, player, request.host)
+        return web.json_response(place) if place else web.Response(status=404)
+
+    async def list_reviews(self, request):
+        return web.json_response(user_space.reviews_of(*(int(request.query[name]) for name in ("player", "game"))))
 
     async def give_versions(self, request):
         try:

@@ -9,6 +9,8 @@
 #include "codec/text_number.h"
 #include "core/orva_settings.h"
 #include "core/sdk_global.h"
+#include "platform/clock.h"
+#include "work_records/player_state.h"
 #include "work_records/record_files.h"
 #include "work_records/timed_cache.h"
 
@@ -46,19 +48,23 @@ struct Reply {
 
 template <class Request, class Response>
 Reply AskForItems(std::string_view method, const WorkCaller& caller,
-                  const std::set<OrvaSpaceWorkID>& works, const UpdateMetadataOptions& options) {
+                  const std::set<OrvaSpaceWorkID>& works, const UpdateMetadataOptions& options,
+                  uint32_t timeout) {
   Request request;
   request.mutable_sw_ids()->Add(works.begin(), works.end());
   request.set_with_detail(options.with_detail);
   request.set_with_metadatas(options.with_metadatas);
   Response response;
+  const auto tick = static_cast<uint32_t>(platform::TickCount());
   const InvokeResult call = caller.Invoke({.name = "[UserSpaceBaseHelper][UpdateMetadata]",
                                            .method = method,
                                            .request = "request:\n{}",
                                            .response = "response:\n{}",
+                                           .timeout = timeout,
                                            .largest_reply = kLargestRecords},
                                           &request, &response);
   Reply reply;
+  reply.common.tick = tick;
   reply.common.options = options;
   reply.common.call_error = static_cast<uint32_t>(call.ResultCode());
   reply.common.retcode = response.retcode();
@@ -85,11 +91,11 @@ Reply ReadItems(OrvaGameID game, const std::set<OrvaSpaceWorkID>& works,
 }
 
 Reply UpdateMetadata(const WorkCaller& caller, const std::set<OrvaSpaceWorkID>& works,
-                     const UpdateMetadataOptions& options) {
+                     const UpdateMetadataOptions& options, uint32_t timeout) {
   const OrvaSDKGlobal& global = OrvaSDKGlobal::Instance();
   if (global.IsPlatformOffline()) return ReadItems(caller.game_id, works, options);
   Reply reply = AskForItems<::orva::QueryItemsRequest, ::orva::QueryItemsResponse>(
-      "UserSpaceServer.QueryItems", caller, works, options);
+      "UserSpaceServer.QueryItems", caller, works, options, timeout);
   if (reply.result == kSuccess && global.GetOrvaSDKType() == kPlatformSide) {
     for (const auto& item : reply.items) WriteRecordFile(caller.game_id, item);
   }
@@ -97,9 +103,9 @@ Reply UpdateMetadata(const WorkCaller& caller, const std::set<OrvaSpaceWorkID>& 
 }
 
 Reply UpdateInCheckMetadata(const WorkCaller& caller, const std::set<OrvaSpaceWorkID>& works,
-                            const UpdateMetadataOptions& options) {
+                            const UpdateMetadataOptions& options, uint32_t timeout) {
   Reply reply = AskForItems<::orva::QueryInCheckItemsRequest, ::orva::QueryInCheckItemsResponse>(
-      "UserSpaceServer.QueryInCheckItems", caller, works, options);
+      "UserSpaceServer.QueryInCheckItems", caller, works, options, timeout);
   reply.common.in_check = true;
   for (auto& item : reply.items) item.DiscardUnknownFields();
   return reply;
@@ -168,15 +174,20 @@ std::optional<EnumOrvaSpaceWorkType> GetWorkType(OrvaSpaceWorkID work) {
 
 OrvaResult UpdateMetadataAll(const WorkCaller& caller, const std::set<OrvaSpaceWorkID>& works,
                              const UpdateMetadataOptions& options,
-                             std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr>* records) {
+                             std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr>* records,
+                             bool only_fresh) {
   const std::set<OrvaSpaceWorkID> in_check = LoadInCheckQueryList(caller.orva_id, caller.game_id);
+  const bool takes_old = !only_fresh || OrvaSDKGlobal::Instance().IsPlatformOffline();
+  std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr> old;
   std::set<OrvaSpaceWorkID> missing, missing_in_check;
   for (OrvaSpaceWorkID work : works) {
     const bool is_in_check = in_check.contains(work);
     const SpaceWorkMetaPtr known = GetMetadataCache(options, caller.orva_id, work);
-    if (known && known->in_check == is_in_check) {
+    const bool counts = known && known->in_check == is_in_check;
+    if (counts && (takes_old || IsFresh(known->tick))) {
       records->insert_or_assign(work, known);
     } else {
+      if (counts) old[work] = known;
       missing.insert(work);
       if (is_in_check) missing_in_check.insert(work);
     }
@@ -186,11 +197,17 @@ OrvaResult UpdateMetadataAll(const WorkCaller& caller, const std::set<OrvaSpaceW
     return kSuccess;
   }
 
-  Reply reply = UpdateMetadata(caller, missing, options);
+  // Seconds for each transfer. Where the network hangs, a player with old records waits less long.
+  const uint32_t timeout = old.empty() ? 15 : 5;
+  Reply reply = UpdateMetadata(caller, missing, options, timeout);
   Reply reviews;
   if (reply.result == kSuccess && !missing_in_check.empty()) {
-    reviews = UpdateInCheckMetadata(caller, missing_in_check, options);
+    reviews = UpdateInCheckMetadata(caller, missing_in_check, options, timeout);
     reply.result = reviews.result;
+  }
+  if (reply.result != kSuccess && old.size() == missing.size()) {
+    records->merge(old);
+    return kSuccess;
   }
   for (::orva::SpaceWorkItem& item : reply.items) {
     const OrvaSpaceWorkID work = item.sw_id();

@@ -25,6 +25,7 @@ struct SpaceWorkMeta {
   int32_t retcode = 0;
   bool in_check = false;   // the data under review is in it
   bool from_file = false;  // counts only while the platform is offline
+  uint32_t tick = 0;       // milliseconds: when the servers were asked
 };
 
 using SpaceWorkMetaPtr = std::shared_ptr<const SpaceWorkMeta>;
@@ -47,9 +48,14 @@ std::optional<EnumOrvaSpaceWorkType> GetWorkType(OrvaSpaceWorkID work);
 
 /// From the cache, and from the servers what is not there. A work that the servers do not know is
 /// missing in `records`. Blocks.
+///
+/// With `only_fresh` the servers are also asked for records that are older than a minute, since
+/// another machine may have uploaded the work meanwhile. The old record counts while the platform
+/// is offline, and where the call fails.
 OrvaResult UpdateMetadataAll(const WorkCaller& caller, const std::set<OrvaSpaceWorkID>& works,
                              const UpdateMetadataOptions& options,
-                             std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr>* records);
+                             std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr>* records,
+                             bool only_fresh = false);
 
 /// The works under review, as the platform's client notes them.
 std::set<OrvaSpaceWorkID> LoadInCheckQueryList(OrvaID player, OrvaGameID game);

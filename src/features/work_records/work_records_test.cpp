@@ -8,6 +8,7 @@
 #include "core/common_info.h"
 #include "core/orva_settings.h"
 #include "core/sdk_global.h"
+#include "platform/clock.h"
 #include "platform/process_testing.h"
 #include "work_records/record_files.h"
 #include "work_records/signatures.h"
@@ -94,6 +95,26 @@ TEST_F(WorkRecordsTest, AsksOnlyForWhatIsNotKnown) {
   EXPECT_EQ(UpdateMetadataAll(ada_, {lake, hill}, kWithDetail, &records),
             kErrorUserSpaceGetWorkDetailFailed);
   EXPECT_THAT(records, ElementsAre(Key(lake)));
+}
+
+TEST_F(WorkRecordsTest, AsksForFreshOnesAndKeepsTheOldWhereNobodyAnswers) {
+  const OrvaSpaceWorkID lake = NewWork("lake").sw_id();
+  SpaceWorkMeta old{.options = kWithDetail};
+  old.item.set_name("puddle");
+  old.tick = static_cast<uint32_t>(platform::TickCount()) - 61'000;
+  SetMetadataCache(kAda, lake, old);
+  const auto name = [&] {
+    Records records;
+    EXPECT_EQ(UpdateMetadataAll(ada_, {lake}, kWithDetail, &records, true), kSuccess);
+    return records[lake]->item.name();
+  };
+  EXPECT_EQ(Update({lake}, kWithDetail)[lake]->item.name(), "puddle");
+  SandboxHost::Instance().AnswerNext("QueryItems", R"({"retcode": 5})");
+  EXPECT_EQ(name(), "puddle");
+  EXPECT_EQ(name(), "lake");
+  const auto calls = CallsOf("QueryItems");
+  EXPECT_EQ(name(), "lake");
+  EXPECT_EQ(CallsOf("QueryItems"), calls);
 }
 
 TEST_F(WorkRecordsTest, LaysWhatIsUnderReviewOverThePublicRecord) {

@@ -29,11 +29,11 @@ bool DownloadRun::Send(const GameMessage& request) {
   return NamedPipeMgr::Instance().SendPackage(pipe_, request);
 }
 
-bool DownloadRun::StartDownload(const std::string& url, const std::string& path,
-                                uint32_t download_type) {
+bool DownloadRun::StartDownload(const std::string& file, const std::string& url,
+                                const std::string& path, uint32_t download_type) {
   std::string id;
   if (!Common::GetGuidString(&id)) return false;
-  requests_.Add(id);  // the answer may come at once
+  requests_.Add(id, file);  // the answer may come at once
   GameMessage message;
   message.set_cmd(ORVA_GT_DOWNLOAD_START_REQUEST);
   OrvaDownloadStartRequest& request = *message.mutable_download_start_request();
@@ -115,28 +115,41 @@ void DownloadRun::OnPipeEnded(uint32_t pipe_id) {
 
 /// Whoever brings the answer does not wait for what follows from it.
 void DownloadRun::GoOn(FileRequests::State state) {
-  const auto post = [this](void (DownloadRun::*step)()) {
-    PostAsyncTask([self = std::static_pointer_cast<DownloadRun>(shared_from_this()), step] {
-      if (!CatchAll("[SpaceWork][DownloadRun]", [&] { (*self.*step)(); })) self->Fail(kFailure);
-    });
-  };
-  if (state == FileRequests::State::kAllDone) post(&DownloadRun::Replace);
-  if (state == FileRequests::State::kFailed) post(&DownloadRun::Abort);
+  if (state == FileRequests::State::kAllDone) PostStep([this] { Replace(); });
+  if (state == FileRequests::State::kMissing) PostStep([this] { RequestMissingFiles(); });
+  if (state == FileRequests::State::kFailed) PostStep([this] { Abort(); });
 }
 
-bool DownloadRun::StopAsking() {
-  std::lock_guard lock(step_lock_);
-  if (is_replacing_) return false;
-  return asks_no_more_ = true;
+void DownloadRun::PostStep(std::function<void()> step) {
+  PostAsyncTask([self = shared_from_this(), this, step = std::move(step)] {
+    if (!CatchAll("[SpaceWork][DownloadRun]", step)) Fail(kFailure);
+  });
+}
+
+bool DownloadRun::BeginEnd() {
+  Phase phase = Phase::kFetching;
+  return phase_.compare_exchange_strong(phase, Phase::kEnding);
 }
 
 void DownloadRun::Abort() {
-  if (!StopAsking()) return;
+  if (!BeginEnd()) return;
   CancelTasks();
   Fail(kErrorUserSpaceDownloadError, kStepFileRequest);
 }
 
+bool DownloadRun::EndAsCancelled() {
+  if (!CancelTasks()) {
+    Fail(kErrorUserSpaceDownloadError, kStepFileRequest);
+    return ORVA_FAIL(false, "[SpaceWork][CancelSync]cancel failed");
+  }
+  InnerComplete({.result = kErrorUserSpaceUserCancelSync});
+  ORVA_LOG(kTrace, "[SpaceWork][CancelSync]cancel success");
+  return true;
+}
+
 bool DownloadRun::CancelTasks() {
+  // The file that is being asked for just now gets a task, too, which has to end.
+  { const std::lock_guard last_request(step_lock_); }
   bool all_canceled = true;
   for (uint32_t task : requests_.TakeRunningTasks()) {
     if (CancelDownload(task)) continue;

@@ -19,6 +19,7 @@ namespace {
 
 constexpr size_t kLongestPath = 260;
 constexpr uint64_t kSmallFile = 1'048'576;  // below it, the service fetches a file in one piece
+constexpr const char* kPreview = "";        // no file of the content has this name
 
 std::string WithSlash(std::string url) {
   if (!url.empty() && url.back() != '/') url += '/';
@@ -35,9 +36,7 @@ DownloadRun::DownloadRun(SyncStart start)
       is_save_(work_->type() == kOrvaSpaceWorkTypeGameSave) {}
 
 void DownloadRun::Run() {
-  Source source;
-  if (Refresh() && FindSource(&source) && FetchDescription(source) && LookWhatDiffers() &&
-      RequestFiles(source)) {
+  if (Refresh() && FindSource() && FetchDescription() && LookWhatDiffers() && RequestFiles()) {
     GoOn(requests_.Close());
   }
 }
@@ -53,6 +52,8 @@ bool DownloadRun::Refresh() {
   ORVA_LOG(kTrace, "[SpaceWork][UpdateBeforeDownload]called");
   UpdateMetaInternalOptions options;
   options.with_detail = options.query_item = true;
+  // The cloud storage has refreshed the record of saves, and the player has decided by that one.
+  options.only_fresh = !is_save_;
   SpaceWorkProcessErrorCode step = kStepNone;
   SpaceWorkDownloadQos qos;
   const OrvaResult result = work_->UpdateMetadataTask(caller_, "", options, &qos, &step);
@@ -71,15 +72,15 @@ bool DownloadRun::Refresh() {
 }
 
 /// Ends the run, too, when the version that is wanted is installed already.
-bool DownloadRun::FindSource(Source* source) {
+bool DownloadRun::FindSource() {
   const auto item = work_->GetItem();
-  source->version_id = item.version_id();
-  std::string bucket = item.bucket_name();
+  source_.version_id = item.version_id();
+  source_.bucket = item.bucket_name();
   SpaceWorkVersionInfo history;
   is_history_ = work_->GetDownloadHistoryVersion(&history);
   if (is_history_) {
-    source->version_id = history.version_id;
-    bucket = history.bucket_name.text();
+    source_.version_id = history.version_id;
+    source_.bucket = history.bucket_name.text();
   } else {
     ContentDescription installed;
     if (ParseDescriptionJsonFile(paths_.formal.desc_file, &installed) &&
@@ -91,19 +92,19 @@ bool DownloadRun::FindSource(Source* source) {
   }
   if (OrvaSDKGlobal::Instance().IsPlatformOffline()) return Fail(kPlatformOfflineResult);
 
-  const auto ticket = GetTicket(caller_, work_->GetSpaceWorkID(), bucket, SignType::kRead);
+  const auto ticket = GetTicket(caller_, work_->GetSpaceWorkID(), source_.bucket, SignType::kRead);
   if (!ticket) {
     ORVA_LOG(kError, "[SpaceWork][DownloadThreadProc]get ticket failed");
     return Fail(kErrorUserSpaceGetWorkDetailFailed, kStepReadTicket);
   }
-  source->base_url = WithSlash(bucket.empty() ? item.download_url() : ticket->url);
-  source->sign = ticket->sign;
+  source_.base_url = WithSlash(source_.bucket.empty() ? item.download_url() : ticket->url);
+  source_.sign = ticket->sign;
   return Proceeds();
 }
 
-bool DownloadRun::FetchDescription(const Source& source) {
+bool DownloadRun::FetchDescription() {
   ORVA_LOG(kTrace, "[SpaceWork][DownloadDescFile]called");
-  const std::string url = GetDescDownloadUrl(source.base_url, source.version_id);
+  const std::string url = GetDescDownloadUrl(source_.base_url, source_.version_id);
   qos_.With([&](SpaceWorkDownloadQos& qos) { qos.desc_url = url; });
   if (url.empty()) {
     return Fail(kErrorUserSpaceGetWorkDetailFailed, kStepDescriptionAddress);
@@ -111,7 +112,7 @@ bool DownloadRun::FetchDescription(const Source& source) {
   HttpClientResponse response;
   if (!OrvaHttpClient::Instance().PerformHttpRequest(
           {.type = HttpClientRequest::kGet,
-           .url = fmt::format("{}?sign={}", url, source.sign),
+           .url = fmt::format("{}?sign={}", url, source_.sign),
            .connect_timeout = 10},
           &response)) {
     qos_.With([&](SpaceWorkDownloadQos& qos) {
@@ -146,7 +147,7 @@ bool DownloadRun::FetchDescription(const Source& source) {
 
 bool DownloadRun::WriteTempDescription() {
   std::lock_guard lock(step_lock_);
-  if (asks_no_more_) return true;  // by now the folder may be another run's
+  if (phase_ != Phase::kFetching) return true;  // by now the folder may be another run's
   // Files of the same version that a killed run has left there need not be fetched again.
   const std::string text = DescToText(download_desc_);
   if (Common::ReadFileToString(paths_.temp.desc_file) != text) RemoveDir(paths_.temp.folder);
@@ -155,9 +156,8 @@ bool DownloadRun::WriteTempDescription() {
 }
 
 bool DownloadRun::BeginReplacing() {
-  if (!Proceeds()) return false;
-  std::lock_guard lock(step_lock_);
-  return is_replacing_ = !asks_no_more_;
+  Phase phase = Phase::kFetching;
+  return Proceeds() && phase_.compare_exchange_strong(phase, Phase::kReplacing);
 }
 
 /// All files are there; only the description may have to follow.
@@ -190,7 +190,8 @@ bool DownloadRun::LookWhatDiffers() {
   return true;
 }
 
-bool DownloadRun::RequestFile(const Source& source, const ContentFileEntry& entry) {
+bool DownloadRun::RequestContent(const std::string& file) {
+  const ContentFileEntry& entry = replace_files_.at(file);
   const platform::PathText path = ContentPath(paths_.temp.content_dir, entry.file_path);
   // Whoever downloads it finds its place as it is spelt here: "Data" and "data" stay two.
   if (!Common::CreateParentFolder(path) ||
@@ -202,34 +203,56 @@ bool DownloadRun::RequestFile(const Source& source, const ContentFileEntry& entr
   if (entry.is_empty) return true;
   std::string name = EscapePercent(entry.file_path);
   Common::ReplaceAll(&name, "?", "%3F");  // the signature follows the first one
-  const std::string url = source.base_url + download_desc_.root_dir + name;
-  return StartDownload(url + "?sign=" + source.sign, path.utf8(),
+  const std::string url = source_.base_url + download_desc_.root_dir + name;
+  return StartDownload(file, url + "?sign=" + source_.sign, path.utf8(),
                        entry.file_size < kSmallFile ? 1 : 0) ||
          ORVA_FAIL(false, "[SpaceWork][DownloadFiles]can not start download {} to {}", url,
                    path.utf8());
 }
 
-bool DownloadRun::RequestFiles(const Source& source) {
-  const std::string preview_url = work_->GetItem().preview_url();
+bool DownloadRun::RequestPreview() {
+  const std::string url = work_->GetItem().preview_url();
+  return url.empty() || StartDownload(kPreview, url, paths_.temp.preview_file, 1) ||
+         ORVA_FAIL(false, "[SpaceWork][DownloadPreview]can not start download {} to {}", url,
+                   paths_.temp.preview_file);
+}
+
+bool DownloadRun::Request(const std::string& file) {
+  std::lock_guard lock(step_lock_);
+  if (phase_ != Phase::kFetching) return true;
+  return file == kPreview ? RequestPreview() : RequestContent(file);
+}
+
+bool DownloadRun::RequestFiles() {
   bool all_requested = true;
   for (const auto& [path, entry] : replace_files_) {
     // A killed run may have left it. Whoever cancels does not wait for its digest.
     if (CheckLocalContent({{path, entry}}, paths_.temp.content_dir)) continue;
-    std::lock_guard lock(step_lock_);
-    if (asks_no_more_) break;
-    all_requested = RequestFile(source, entry);
-    if (!all_requested) break;
+    all_requested = Request(path);
+    if (!all_requested || phase_ != Phase::kFetching) break;
   }
-  if (replace_preview_ && !preview_url.empty()) {
-    std::lock_guard lock(step_lock_);
-    if (!asks_no_more_ && !StartDownload(preview_url, paths_.temp.preview_file, 1)) {
-      ORVA_LOG(kError, "[SpaceWork][DownloadPreview]can not start download {} to {}", preview_url,
-               paths_.temp.preview_file);
-      all_requested = false;
-    }
-  }
+  if (replace_preview_) all_requested &= Request(kPreview);
   if (!all_requested) Abort();
   return all_requested && Proceeds();
+}
+
+void DownloadRun::RequestMissingFiles() {
+  using enum FileRequests::Remedy;
+  while (const auto missing = requests_.FindMissing()) {
+    const bool may_come =
+        missing->remedy == kAskAgain || (missing->remedy == kNewSignature && RenewSignature());
+    if (!may_come || !Request(missing->file)) return Abort();
+    if (phase_ != Phase::kFetching) return;
+  }
+}
+
+bool DownloadRun::RenewSignature() {
+  const auto ticket = GetTicket(caller_, work_->GetSpaceWorkID(), source_.bucket, SignType::kRead);
+  if (!ticket) return false;
+  std::lock_guard lock(step_lock_);
+  source_.sign = ticket->sign;
+  requests_.BeginSignature();
+  return true;
 }
 
 /// On a worker, when all files are there.
@@ -241,6 +264,7 @@ void DownloadRun::Replace() {
     Fail(kErrorUserSpaceDownloadError, kStepFilesDiffer);
     return;
   }
+  NoteFailedFile(0, "");  // a file that failed at first has come since
   const ContentReplacement replacement{paths_, download_desc_, replace_files_, replace_preview_};
   RestoreStatus status = kNoRestore;
   bool replaced = false;
@@ -256,21 +280,19 @@ void DownloadRun::Replace() {
 
 OrvaResult DownloadRun::Cancel() {
   // Saves must not change any more, however little has come.
-  const bool has_begun = is_save_ || !requests_.GetRunningTasks().empty();
-  if (!has_begun || !StopAsking()) {
+  const bool has_begun = is_save_ || requests_.AwaitsFiles();
+  if (!has_begun || !BeginEnd()) {
     return ORVA_FAIL(kErrorUserSpaceNoSyncingNow, "[SpaceWork][CancelSync]no sync working now");
   }
-  if (!CancelTasks()) {
-    Fail(kErrorUserSpaceDownloadError, kStepFileRequest);
-    return ORVA_FAIL(kFailure, "[SpaceWork][CancelSync]cancel failed");
-  }
-  InnerComplete({.result = kErrorUserSpaceUserCancelSync});
-  ORVA_LOG(kTrace, "[SpaceWork][CancelSync]cancel success");
+  // Whoever cancels a download of saves needs them at rest when this returns.
+  if (is_save_) return EndAsCancelled() ? kSuccess : kFailure;
+  PostStep([this] { EndAsCancelled(); });
   return kSuccess;
 }
 
+/// Ends the run before it returns, since the game may fetch the work again at once.
 void DownloadRun::Release() {
-  if (!StopAsking()) return;
+  if (!BeginEnd()) return;
   CancelTasks();
   if (requests_.HasFinishedFiles()) {
     Fail(kErrorUserSpaceDownloadError, kStepReleased);
@@ -281,7 +303,7 @@ void DownloadRun::Release() {
 
 OrvaSpaceWorkSyncProgress DownloadRun::GetProgress() const {
   const uint64_t total = work_->GetItem().file_size();
-  const uint64_t finished = std::min(GetTransferredBytes(), total);
+  const uint64_t finished = std::min(requests_.PresentBytes(), total);
   return {.finished_bytes = finished,
           .total_bytes = total,
           .progress = total == 0 ? 0.0f

@@ -106,6 +106,32 @@ TEST_F(DownloadRunTest, FetchesFilesWhosePathsWereOddlyWritten) {
   EXPECT_EQ(Common::ReadFileToString(fetched->GetPaths().formal.content_dir + "a"), "abc");
 }
 
+TEST_F(DownloadRunTest, MayTakeLongerThanItsSignatureLasts) {
+  OrvaSDKGlobal::Instance().SetOrvaSDKType(kPlatformSide);
+  ASSERT_TRUE(Common::CreateDirectoryRecursively(folder_ / "maps"));
+  for (const char* map : {"a", "b", "c"}) {
+    ASSERT_TRUE(platform::ReplaceFile(folder_ / "maps/" + map, map));
+  }
+  const Work made = Open(0);
+  made->SetVersion("1");
+  made->SetContentFromFolder(folder_ / "maps");
+  ASSERT_TRUE(Sync(*made));
+  const Work fetched = Open(made->GetSpaceWorkID());
+  const auto refuse = [](const char* times) {
+    SandboxHost::Instance().SetFaults(
+        std::string(R"([{"do": "status", "status": 403, "path": "/content_1/", "after": 1)") +
+        times + "}]");
+  };
+  refuse(R"(, "times": 2)");
+  EXPECT_TRUE(Sync(*fetched));
+  EXPECT_EQ(Common::ReadFileToString(fetched->GetPaths().formal.content_dir + "c"), "c");
+
+  RemoveDir(fetched->GetPaths().formal.folder);
+  refuse("");
+  EXPECT_FALSE(Sync(*fetched)) << "another signature does not help";
+  SandboxHost::Instance().SetFaults("[]");
+}
+
 using UploadRunTest = DownloadRunTest;
 
 TEST_F(UploadRunTest, MayTakeLongerThanItsSignaturesLast) {

@@ -1,36 +1,34 @@
 #include "works/file_requests.h"
 
-#include <numeric>
+#include <algorithm>
 #include <utility>
 
 namespace pelmo {
 
 FileRequests::State FileRequests::GetState() {
-  if (!closed_ || !waiting_.empty() || !running_.empty() || std::exchange(all_done_, true)) {
-    return State::kOpen;
-  }
-  return State::kAllDone;
+  const bool is_open = !closed_ || !waiting_.empty() || !running_.empty() || !missing_.empty();
+  return is_open || std::exchange(all_done_, true) ? State::kOpen : State::kAllDone;
 }
 
-void FileRequests::Add(const std::string& request) {
+void FileRequests::Add(const std::string& request, const std::string& file) {
   std::lock_guard lock(lock_);
-  waiting_.insert(request);
+  const auto missing = missing_.extract(file);
+  File asked = missing ? missing.mapped() : File{.name = file};
+  asked.signature = signature_;
+  waiting_.emplace(request, std::move(asked));
 }
 
 FileRequests::State FileRequests::OnStarted(const std::string& request,
                                             std::optional<uint32_t> task) {
   std::lock_guard lock(lock_);
   if (abandoned_.erase(request) > 0) return task ? State::kAbandoned : State::kUnknown;
-  if (waiting_.erase(request) == 0) return State::kUnknown;
+  const auto waiting = waiting_.extract(request);
+  if (!waiting) return State::kUnknown;
   if (!task) return State::kFailed;
+  Task started{.file = std::move(waiting.mapped())};
   const auto early = early_results_.extract(*task);
-  if (!early) {
-    running_[*task] = 0;
-  } else if (!early.mapped()) {
-    return State::kFailed;
-  } else {
-    finished_[*task] = *early.mapped();
-  }
+  if (early) return OnEnd(*task, std::move(started), early.mapped());
+  running_[*task] = std::move(started);
   return GetState();
 }
 
@@ -38,23 +36,30 @@ bool FileRequests::OnProgress(uint32_t task, uint64_t bytes) {
   std::lock_guard lock(lock_);
   const auto found = running_.find(task);
   if (found == running_.end()) return false;
-  found->second = bytes;
+  found->second.bytes = bytes;
   return true;
 }
 
 FileRequests::State FileRequests::OnFinished(uint32_t task, std::optional<uint64_t> bytes) {
   std::lock_guard lock(lock_);
   const auto running = running_.extract(task);
-  if (!running) {
-    if (!waiting_.empty()) early_results_[task] = bytes;
-    return State::kUnknown;
+  if (running) return OnEnd(task, std::move(running.mapped()), bytes);
+  if (!waiting_.empty()) early_results_[task] = bytes;
+  return State::kUnknown;
+}
+
+FileRequests::State FileRequests::OnEnd(uint32_t id, Task task, std::optional<uint64_t> bytes) {
+  File& file = task.file;
+  if (bytes || task.bytes > file.furthest) fruitless_signatures_ = 0;
+  if (bytes) {
+    finished_[id] = *bytes;
+    return GetState();
   }
-  if (!bytes) {
-    lost_bytes_ += running.mapped();
-    return State::kFailed;
-  }
-  finished_[task] = *bytes;
-  return GetState();
+  lost_bytes_ += task.bytes;
+  file.furthest = std::max(file.furthest, task.bytes);
+  const bool is_first = missing_.empty();
+  missing_[file.name] = std::move(file);
+  return is_first ? State::kMissing : State::kOpen;
 }
 
 FileRequests::State FileRequests::Close() {
@@ -63,24 +68,38 @@ FileRequests::State FileRequests::Close() {
   return GetState();
 }
 
+std::optional<FileRequests::Missing> FileRequests::FindMissing() const {
+  std::lock_guard lock(lock_);
+  if (missing_.empty()) return std::nullopt;
+  const File& file = missing_.begin()->second;
+  if (file.signature < signature_) return Missing{file.name, Remedy::kAskAgain};
+  constexpr uint32_t kMostFruitless = 3;
+  const bool is_hopeless = fruitless_signatures_ >= kMostFruitless;
+  return Missing{file.name, is_hopeless ? Remedy::kNone : Remedy::kNewSignature};
+}
+
+void FileRequests::BeginSignature() {
+  std::lock_guard lock(lock_);
+  ++signature_;
+  ++fruitless_signatures_;
+}
+
 std::vector<uint32_t> FileRequests::TakeRunningTasks() {
   std::lock_guard lock(lock_);
   std::vector<uint32_t> tasks;
-  for (const auto& [task, bytes] : std::exchange(running_, {})) {
-    tasks.push_back(task);
-    lost_bytes_ += bytes;
+  for (const auto& [id, task] : std::exchange(running_, {})) {
+    tasks.push_back(id);
+    lost_bytes_ += task.bytes;
   }
-  abandoned_.merge(waiting_);
-  waiting_.clear();
+  for (const auto& [request, file] : std::exchange(waiting_, {})) abandoned_.insert(request);
+  missing_.clear();
   early_results_.clear();
   return tasks;
 }
 
-std::vector<uint32_t> FileRequests::GetRunningTasks() const {
+bool FileRequests::AwaitsFiles() const {
   std::lock_guard lock(lock_);
-  std::vector<uint32_t> tasks;
-  for (const auto& [task, bytes] : running_) tasks.push_back(task);
-  return tasks;
+  return !running_.empty() || !missing_.empty();
 }
 
 bool FileRequests::HasFinishedFiles() const {
@@ -88,12 +107,21 @@ bool FileRequests::HasFinishedFiles() const {
   return !finished_.empty();
 }
 
+uint64_t FileRequests::CountPresentBytes() const {
+  uint64_t bytes = 0;
+  for (const auto& [id, task] : running_) bytes += task.bytes;
+  for (const auto& [id, size] : finished_) bytes += size;
+  return bytes;
+}
+
+uint64_t FileRequests::PresentBytes() const {
+  std::lock_guard lock(lock_);
+  return CountPresentBytes();
+}
+
 uint64_t FileRequests::ReceivedBytes() const {
   std::lock_guard lock(lock_);
-  const auto add = [](uint64_t sum, const auto& entry) { return sum + entry.second; };
-  return std::accumulate(running_.begin(), running_.end(),
-                         std::accumulate(finished_.begin(), finished_.end(), lost_bytes_, add),
-                         add);
+  return CountPresentBytes() + lost_bytes_;
 }
 
 }  // namespace pelmo

@@ -48,6 +48,7 @@ struct SpaceWorkRecord {
 /// What a refresh still has to ask for.
 struct UpdateMetaInternalOptions : UpdateMetadataOptions {
   bool query_item = false;
+  bool only_fresh = false;  // asks for a record anew that is older than a minute
   bool fire_result = false;
 };
 
@@ -184,7 +185,7 @@ class SpaceWork final : public IOrvaSpaceWork, public std::enable_shared_from_th
   /// Whether the caches hold all that the options ask for. What they hold is taken in, and no
   /// longer asked for.
   bool CheckMetaCache(UpdateMetaInternalOptions* options);
-  OrvaResult QueryItem(const WorkCaller& caller, const UpdateMetadataOptions& options,
+  OrvaResult QueryItem(const WorkCaller& caller, const UpdateMetaInternalOptions& options,
                        SpaceWorkDownloadQos* qos, SpaceWorkProcessErrorCode* step);
   void FireUpdateMetadataResult(OrvaResult result, const std::string& user_data);
   std::string FindMetadata(const std::string& key) const;  // empty when there is none

@@ -103,11 +103,11 @@ bool SpaceWork::CheckMetaCache(UpdateMetaInternalOptions* options) {
   return is_enough;
 }
 
-OrvaResult SpaceWork::QueryItem(const WorkCaller& caller, const UpdateMetadataOptions& options,
+OrvaResult SpaceWork::QueryItem(const WorkCaller& caller, const UpdateMetaInternalOptions& options,
                                 SpaceWorkDownloadQos* qos, SpaceWorkProcessErrorCode* step) {
   const OrvaSpaceWorkID id = GetSpaceWorkID();
   std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr> records;
-  const OrvaResult result = UpdateMetadataAll(caller, {id}, options, &records);
+  const OrvaResult result = UpdateMetadataAll(caller, {id}, options, &records, options.only_fresh);
   if (result != kSuccess) return result;
   const auto found = records.find(id);
   if (found == records.end() || !found->second) {
