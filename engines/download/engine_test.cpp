@@ -184,6 +184,19 @@ TEST_F(DownloadEngine, GoesOnWithWhatItWasStoppedAt) {
   EXPECT_THAT(Names(), testing::UnorderedElementsAre("paused", "later"));
 }
 
+TEST_F(DownloadEngine, DoesNotGoOnWithWhatAPowerCutHasEmptied) {
+  const uint32_t task = StartSlowly("emptied");
+  EXPECT_EQ(engine_->StopTask(task), 1U);
+  const std::string part = Path("emptied_orvapart");
+  const auto size = fs::file_size(part);
+  fs::resize_file(part, 0);
+  fs::resize_file(part, size);
+  fs::last_write_time(part, fs::file_time_type::clock::now() - std::chrono::years(20));
+  EXPECT_EQ(engine_->StartTask(task), 1U);
+  EXPECT_EQ(reports_.Wait(task).error, 0U);
+  EXPECT_TRUE(Read("emptied") == Content(kLarge));
+}
+
 TEST_F(DownloadEngine, BeginsAnewWithAnotherFile) {
   const uint32_t task = StartSlowly("changed");
   EXPECT_EQ(engine_->StopTask(task), 1U);

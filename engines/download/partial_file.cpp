@@ -33,11 +33,11 @@ PartialFile::PartialFile(const std::string& place, std::string_view url)
 std::optional<PartialFile::Rest> PartialFile::FindRest() {
   const std::optional<std::string> text = ReadWholeFile(tag_);
   has_tag_ = text.has_value();
-  const std::optional<FileInfo> part = has_tag_ ? GetFileInfo(part_) : std::nullopt;
-  if (!part || part->size < 2) return std::nullopt;
+  const uint64_t size = has_tag_ ? ReliableSize(part_) : 0;
+  if (size < 2) return std::nullopt;
   const size_t end = text->find('\n');
   if (end == text->npos || text->substr(end + 1) != address_) return std::nullopt;
-  return Rest{part->size, text->substr(0, end)};
+  return Rest{size, text->substr(0, end)};
 }
 
 void PartialFile::ForgetRest() {

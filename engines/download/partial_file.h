@@ -11,6 +11,7 @@
 #include <string>
 #include <string_view>
 
+#include "platform/disk_sync.h"
 #include "platform/file.h"
 
 namespace download {
@@ -37,6 +38,17 @@ class PartialFile {
   bool GoOn(uint64_t size);
   bool Write(std::string_view bytes) { return file_.Write(bytes); }
   bool TakePlace();
+
+  // The next three wait for the disk. Another thread may close the file meanwhile.
+
+  /// Must be called after each write.
+  bool SyncNewBytes(uint64_t old_size, uint64_t size) const {
+    return pelmo::platform::SyncWhileItGrows(part_, old_size, size);
+  }
+  /// Must be called before `TakePlace`.
+  bool Sync() const { return pelmo::platform::SyncToDisk({part_}); }
+  /// Must be called after `TakePlace`, so that the file's name outlives a power cut.
+  bool SyncPlace() const { return pelmo::platform::SyncNamesOf({place_}); }
 
   /// Closes the file, and removes it when no later attempt could continue it.
   void Close();

@@ -138,13 +138,15 @@ size_t Transfer::OnHeader(char* data, size_t, size_t size, void* transfer) {
 }
 
 bool Transfer::Save(std::string_view bytes) {
-  std::lock_guard lock(lock_);
-  if (is_abandoned_ || (!file_.is_open() && !OpenFile())) return false;
-  if (!Check(file_.Write(bytes))) return false;
-  size_ = file_.size();
+  {
+    std::lock_guard lock(lock_);
+    if (is_abandoned_ || (!file_.is_open() && !OpenFile())) return false;
+    if (!Check(file_.Write(bytes))) return false;
+    size_ = file_.size();
+  }
   allowance_.Use(bytes.size());
   common_allowance_->Use(bytes.size());
-  return true;
+  return Check(file_.SyncNewBytes(size_ - bytes.size(), size_));
 }
 
 /// Opens the file when the reply's header has come, which tells whether the server continues the
@@ -177,14 +179,26 @@ bool Transfer::IsRestRefused() const {
   return FirstByte(Header("Content-Range")) != begin_ || (!tag.empty() && tag != tag_);
 }
 
+bool Transfer::FinishFile() {
+  {
+    std::lock_guard lock(lock_);
+    if (is_abandoned_ || (!file_.is_open() && !OpenFile())) return false;  // an empty one
+  }
+  if (!Check(file_.Sync())) return false;
+  {
+    std::lock_guard lock(lock_);
+    if (is_abandoned_ || !Check(file_.TakePlace())) return false;
+  }
+  return Check(file_.SyncPlace());
+}
+
 Transfer::Outcome Transfer::EndRequest(CURLcode code) {
-  std::lock_guard lock(lock_);
-  if (is_abandoned_) return {.error = CURLE_ABORTED_BY_CALLBACK};
   if (code == CURLE_OK && !has_whole_header_) code = CURLE_WEIRD_SERVER_REPLY;
   // A server may send less than the rest that it was asked for.
   if (code == CURLE_OK && size_ < WholeSize(Header("Content-Range"))) code = CURLE_PARTIAL_FILE;
-  const bool is_whole = code == CURLE_OK && (file_.is_open() || OpenFile()) &&  // an empty one
-                        Check(file_.TakePlace());
+  const bool is_whole = code == CURLE_OK && FinishFile();
+  std::lock_guard lock(lock_);
+  if (is_abandoned_) return {.error = CURLE_ABORTED_BY_CALLBACK};
   file_.Close();
   if (is_whole) return {};
   // Another process that downloads the same file may have completed it meanwhile.

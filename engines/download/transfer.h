@@ -64,6 +64,7 @@ class Transfer {
   bool MayGoOn() { return allowance_.HasLeft() && common_allowance_->HasLeft(); }
   bool Save(std::string_view bytes);
   bool OpenFile();
+  bool FinishFile();
   bool Check(bool file_operation);
   bool IsRestRefused() const;
   long status() const;
@@ -84,7 +85,7 @@ class Transfer {
   bool has_whole_header_ = false;
   uint32_t file_error_ = 0;
 
-  std::mutex lock_;  // guards the members below
+  std::mutex lock_;  // guards the members below; never held while the file is synced
   std::atomic<bool> is_abandoned_ = false;
   PartialFile file_;
 };

@@ -8,6 +8,7 @@
 #include "cloud_saves/identity_files.h"
 #include "codec/text_number.h"
 #include "platform/clock.h"
+#include "platform/disk_sync.h"
 #include "platform/error.h"
 
 namespace pelmo {
@@ -37,6 +38,13 @@ bool HasChanges(StorageFolder& folder) {
          });
 }
 
+/// Called at the end of a synchronisation. Without it a power cut could bring back the old
+/// description, whose marks would make the next start ask about unchanged saves, or replace changed
+/// ones.
+void SyncDescription(const StorageFolder& folder) {
+  platform::SyncNamesOf({folder.root() + "files_description.json"});
+}
+
 std::string NameForNow() { return "files_" + std::to_string(platform::UnixSeconds()); }
 
 bool Move(const std::string& source, const std::string& target) {
@@ -47,6 +55,12 @@ bool Move(const std::string& source, const std::string& target) {
                    platform::LastError(), source, target);
 }
 
+/// Moves a file over another one; between file systems it copies the file.
+bool MoveOver(const std::string& from, const std::string& to) {
+  return platform::MoveFile(from, to) ||
+         (platform::LastError() == platform::kNotSameDevice && Common::CopyFile(from, to));
+}
+
 /// With their records. Where both folders have a save, however it is spelt, the changed one counts,
 /// and the other one is set aside.
 bool MoveSaves(StorageFolder& from, StorageFolder& to) {
@@ -55,16 +69,19 @@ bool MoveSaves(StorageFolder& from, StorageFolder& to) {
   const std::string aside = from.root() + NameForNow() + "_replaced\\";
   Descriptions moved;
   std::set<std::string> gone;
+  std::vector<platform::PathText> changed_names;
   for (const auto& [name, file] : *files) {
     const std::string new_name = to.NameOf(name);
     const std::string source = from.GetFileFullPath(name), target = to.GetFileFullPath(new_name);
     const bool is_here = Common::FileExists(source), is_there = Common::FileExists(target);
     const bool stays = is_there && (!is_here || file.Modify == "0");
+    changed_names.insert(changed_names.end(), {source, target, aside + name});
     if (is_here && is_there && !Move(stays ? source : target, aside + name)) continue;
     if (is_here && !stays && !Move(source, target)) continue;  // it stays, and so does its record
     gone.insert(name);
     if (!stays) (moved[new_name] = file).Filename = new_name;
   }
+  platform::SyncNamesOf(changed_names);  // before a description speaks of them
   return to.Change([&](Descriptions& known) {
     for (const auto& [name, file] : moved) known[name] = file;
   }) && from.Change([&](Descriptions& known) {
@@ -262,12 +279,28 @@ void LocalSaves::SetFilesToNormal(const FileStates& before, int64_t upload_time,
       if (latest[name] != now[name]) file.Modify = "1";
     }
   });
+  SyncDescription(*Current());
+}
+
+void LocalSaves::CopyUnsharedSaves(const StorageFolder& from, const Descriptions& files,
+                                   const StorageFolder& to) {
+  Common::DeleteDirAndFile(to.root(), true, true);  // of a process that was killed
+  const auto folder = Current();
+  for (const auto& [name, file] : files) {
+    if (file.IsStreamFile || Common::FileExists(folder->GetFileFullPath(name))) continue;
+    const auto now = folder->Find(folder->NameOf(name));
+    if (file.NoUpload != "1" && (!now || now->NoUpload != "1")) continue;
+    const std::string copy = to.GetFileFullPath(name);
+    if (Common::CreateParentFolder(copy)) Common::CopyFile(from.GetFileFullPath(name), copy);
+  }
 }
 
 void LocalSaves::KeepUnsharedSaves(const std::string& copy, bool right_after_download) {
   StorageFolder old(copy);
   const auto known = is_fixed_ || !HasDescription(old) ? nullptr : old.Read();
   if (!known) return;
+  const StorageFolder copies(root_ + "\\unshared\\");
+  CopyUnsharedSaves(old, *known, copies);
   Current()->Change([&](Descriptions& files) {
     for (const auto& [name, file] : *known) {
       const auto now = files.find(file.IsStreamFile ? name : Current()->NameOf(name));
@@ -286,13 +319,14 @@ void LocalSaves::KeepUnsharedSaves(const std::string& copy, bool right_after_dow
       const bool is_games = is_known && is_listed == is_found;
       if (is_games && !right_after_download) continue;
       if (is_there ||
-          (Common::CreateParentFolder(path) && Common::CopyFile(old.GetFileFullPath(name), path))) {
+          (Common::CreateParentFolder(path) && MoveOver(copies.GetFileFullPath(name), path))) {
         if (is_known) files.erase(now);  // it may be spelt otherwise
         files[name] = file;
         files[name].NoUpload = "1";
       }
     }
   });
+  Common::DeleteDirAndFile(copies.root(), true, true);
 }
 
 void LocalSaves::RemoveOtherSpellings() {
@@ -322,6 +356,7 @@ void LocalSaves::SetFilesModified() {
   Current()->Change([](Descriptions& files) {
     for (auto& [name, file] : files) file.Modify = "1";
   });
+  SyncDescription(*Current());
 }
 
 }  // namespace pelmo

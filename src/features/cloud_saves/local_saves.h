@@ -76,6 +76,10 @@ class LocalSaves {
   void SetFilesModified();
 
  private:
+  /// Copies the saves that `KeepUnsharedSaves` may need. The description must not be locked
+  /// meanwhile: a game that saves would have to wait until the copies are on the disk.
+  void CopyUnsharedSaves(const StorageFolder& from, const Descriptions& files,
+                         const StorageFolder& to);
   /// What waits in the "cloud_storage" folder itself.
   uint32_t CheckCloudStorageDirStatus();
   std::string AsideOf(OrvaID player) const { return fixed_folder_ + '_' + std::to_string(player); }

@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "codec/digest.h"
 #include "codec/text_number.h"
+#include "platform/disk_sync.h"
 #include "platform/error.h"
 
 namespace pelmo {
@@ -244,6 +245,12 @@ bool StorageServiceRoute::FetchFiles(const std::vector<std::string>& names,
 
 /// The description comes last: until then the next check finds the same saves to fetch.
 bool StorageServiceRoute::TakeSaves(const std::vector<std::string>& names, Descriptions files) {
+  std::vector<platform::PathText> fetched, places;
+  for (const std::string& name : names) {
+    fetched.push_back(copy_.GetFileFullPath(name));
+    places.push_back(saves_.GetFileFullPath(name));
+  }
+  if (!platform::SyncToDisk(fetched)) return false;
   for (const std::string& name : names) {
     const std::string from = copy_.GetFileFullPath(name), to = saves_.GetFileFullPath(name);
     if (!Common::CreateParentFolder(to) ||
@@ -252,6 +259,7 @@ bool StorageServiceRoute::TakeSaves(const std::vector<std::string>& names, Descr
                        platform::LastError());
     }
   }
+  if (!platform::SyncNamesOf(places)) return false;
   const auto is_gone = [](const auto& entry) {
     const StorageFileDescription& file = entry.second;
     const bool is_only_here = file.Modify == "1" || file.NoUpload == "1";

@@ -12,6 +12,7 @@
 #include "base/redact.h"
 #include "http/http_text.h"
 #include "platform/clock.h"
+#include "platform/disk_sync.h"
 #include "platform/error.h"
 #include "tasks/task.h"
 
@@ -143,9 +144,17 @@ TransferResult OrvaHttpTask::Attempt() {
 
 /// An empty reply makes no file.
 int32_t OrvaHttpTask::FinishFile() {
-  std::lock_guard lock(lock_);
+  std::unique_lock lock(lock_);
   if (state_ == kStopped) return CURLE_ABORTED_BY_CALLBACK;
-  if (!file_ || (file_->file.Close() && file_->replacement.TakePlace())) return CURLE_OK;
+  if (!file_) return CURLE_OK;
+  const platform::PathText part = file_->replacement.path();
+  lock.unlock();  // a thread that stops the task must not wait for the disk
+  const bool is_synced = platform::SyncToDisk({part});
+  lock.lock();
+  if (state_ == kStopped) return CURLE_ABORTED_BY_CALLBACK;
+  const bool is_in_place = is_synced && file_->file.Close() && file_->replacement.TakePlace();
+  lock.unlock();
+  if (is_in_place && platform::SyncNamesOf({part})) return CURLE_OK;
   return ORVA_FAIL(CURLE_WRITE_ERROR, "[OrvaHttpTask][SaveData] Write file fail: {}.", LastError());
 }
 
@@ -182,16 +191,19 @@ bool OrvaHttpTask::OnReceived(uint64_t received, uint64_t total) {
 }
 
 bool OrvaHttpTask::SaveData(std::string_view bytes) {
-  std::lock_guard lock(lock_);
+  std::unique_lock lock(lock_);
   if (state_ == kStopped) return false;
   if (!CheckFile()) {
     return ORVA_FAIL(false, "[OrvaHttpTask][SaveData]Create file fail: {}.", LastError());
   }
-  if (!file_->file.Write(bytes)) {
-    return ORVA_FAIL(false, "[OrvaHttpTask][SaveData] Write file fail: {}.", LastError());
+  if (file_->file.Write(bytes)) {
+    const platform::PathText part = file_->replacement.path();
+    const uint64_t old_size = bytes_written_;
+    bytes_written_ += bytes.size();
+    lock.unlock();  // as in `FinishFile`
+    if (platform::SyncWhileItGrows(part, old_size, old_size + bytes.size())) return true;
   }
-  bytes_written_ += bytes.size();
-  return true;
+  return ORVA_FAIL(false, "[OrvaHttpTask][SaveData] Write file fail: {}.", LastError());
 }
 
 bool OrvaHttpTask::CheckFile() {

@@ -59,7 +59,7 @@ class OrvaHttpTask final : public std::enable_shared_from_this<OrvaHttpTask>, pr
   std::atomic<uint64_t> start_tick_ = 0;
   std::stop_source stop_;
 
-  std::mutex lock_;  // of what follows; held while bytes are written
+  std::mutex lock_;  // guards the members below; held while bytes are written, but not synced
   State state_ = kNew;
   bool is_started_ = false;
   std::optional<NewFile> file_;

@@ -1,3 +1,5 @@
+#include <optional>
+
 #include "base/common.h"
 #include "base/log.h"
 #include "platform/error.h"
@@ -21,8 +23,23 @@ bool BackUp(const SpaceWorkLocalPaths& formal, const std::string& backup) {
                    formal.desc_file, desc_backup, platform::LastError());
 }
 
+/// The total size of all files below a folder; nothing when there are no files.
+std::optional<uint64_t> SizeOfFiles(const std::string& folder) {
+  std::optional<uint64_t> size;
+  const auto entries = platform::ListFolder(platform::PathText::AsSpelt(folder));
+  for (const platform::FileInfo& entry : entries.value_or(std::vector<platform::FileInfo>())) {
+    const auto more = entry.is_folder() ? SizeOfFiles(folder + entry.name + '/') : entry.size;
+    if (more) size = size.value_or(0) + *more;
+  }
+  return size;
+}
+
 /// Everything that the backup's description lists is there.
 RestoreStatus CheckBackup(const SpaceWorkLocalPaths& formal, const std::string& backup) {
+  if (SizeOfFiles(backup) == 0) {  // a power cut has left the names alone
+    return ORVA_FAIL(kBackupIncomplete,
+                     "[SpaceWork][RestoreContentFromBackup]all files are empty in {}", backup);
+  }
   const std::string desc_backup = GetDescBackupPath(formal);
   if (!Common::FileExists(desc_backup)) return kRestored;
   ContentDescription description;

@@ -188,6 +188,19 @@ TEST_F(Replacement, BringsSavesBackWhenAFileIsMissing) {
   }
 }
 
+TEST_F(Replacement, KeepsSavesFromABackupOfWhichOnlyNamesAreLeft) {
+  Install(old_, "1");
+  ASSERT_TRUE(BuckupContent(paths_.formal));
+  const std::string backup = GetContentBackupPath(paths_.formal);
+  Write(backup, {{"same", ""}});  // a game may well have an empty save
+  EXPECT_EQ(RestoreContentFromBackup(paths_.formal), kRestored);
+  EXPECT_EQ(Read(paths_.formal.content_dir).at("same"), "");
+  EXPECT_EQ(Read(paths_.formal.content_dir).at("file"), "2");
+  for (const auto& [path, text] : old_) Write(backup, {{path, ""}});
+  EXPECT_EQ(RestoreContentFromBackup(paths_.formal), kBackupIncomplete);
+  EXPECT_EQ(Read(paths_.formal.content_dir).at("file"), "2");
+}
+
 /// A child is killed at a random moment of its replacement, and whoever comes next repairs it, and
 /// is killed himself now and then.
 void KillAndRepair(const std::function<void()>& prepare, const std::function<void()>& replace,

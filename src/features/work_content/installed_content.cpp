@@ -5,6 +5,7 @@
 
 #include "base/common.h"
 #include "base/log.h"
+#include "platform/disk_sync.h"
 #include "platform/error.h"
 #include "tasks/stop.h"
 #include "work_content/content_scan.h"
@@ -39,7 +40,20 @@ bool MoveOver(const platform::PathText& from, const platform::PathText& to) {
          platform::DeleteFile(from);
 }
 
+/// Syncs the fetched files, since another program may have downloaded them without doing so. A
+/// missing file isn't reported here, but when it is moved.
+bool SyncFetched(const WorkPaths& paths, const ContentFiles& files) {
+  std::vector<platform::PathText> fetched;
+  for (const auto& [path, entry] : files) {
+    fetched.push_back(ContentPath(paths.temp.content_dir, path));
+  }
+  return platform::SyncToDisk(fetched) || platform::LastError() == platform::kFileNotFound ||
+         ORVA_FAIL(false, "[SpaceWork][ReplaceNormally]cannot sync files in {}, code={}",
+                   paths.temp.content_dir, platform::LastError());
+}
+
 bool MoveContent(const WorkPaths& paths, const ContentFiles& files) {
+  if (!SyncFetched(paths, files)) return false;
   const platform::KnownNames names;
   for (const auto& [path, entry] : files) {
     const platform::PathText from = ContentPath(paths.temp.content_dir, path);
@@ -107,7 +121,10 @@ bool DeleteRemovedSaves(const SpaceWorkLocalPaths& formal, const ContentDescript
   return true;
 }
 
-/// All files are there now. With the description's new name the version is the installed one.
+bool SyncFolders(const SpaceWorkLocalPaths& formal);
+
+/// Called when all files are in their places. Renaming the description makes the version the
+/// installed one, even after a power cut: so the folders with its files are synced first.
 bool Finish(const WorkPaths& paths, const ContentDescription& description, bool is_save) {
   const bool is_clean = DeletesUnlisted(description, is_save)
                             ? CleanInvalidFormalFiles(paths.formal, description)
@@ -115,7 +132,8 @@ bool Finish(const WorkPaths& paths, const ContentDescription& description, bool 
   if (!is_clean) return false;
   const std::string new_desc = GetNewDescPath(paths.formal);
   SetTimesOfFiles(description, paths.formal, new_desc);
-  return platform::MoveFile(new_desc, paths.formal.desc_file);
+  return SyncFolders(paths.formal) && platform::MoveFile(new_desc, paths.formal.desc_file) &&
+         platform::SyncToDisk({paths.formal.folder});
 }
 
 bool Replace(const ContentReplacement& replacement, bool is_save) {
@@ -123,7 +141,7 @@ bool Replace(const ContentReplacement& replacement, bool is_save) {
   const std::string new_desc = GetNewDescPath(paths.formal);
   ORVA_LOG(kTrace, "[SpaceWork][ReplaceNormally]content dst = {}", paths.formal.content_dir);
   return WriteDescription(new_desc, replacement.description) &&
-         MoveContent(paths, replacement.files) &&
+         platform::SyncToDisk({paths.formal.folder}) && MoveContent(paths, replacement.files) &&
          (!replacement.with_preview || ReplacePreview(paths)) &&
          Finish(paths, replacement.description, is_save);
 }
@@ -150,6 +168,20 @@ void Walk(const std::string& root, const std::string& folder, std::vector<std::s
       files->push_back(path);
     }
   }
+}
+
+/// Syncs all folders of the content, so that new and deleted names outlive a power cut.
+bool SyncFolders(const SpaceWorkLocalPaths& formal) {
+  if (!Common::DirectoryExists(formal.content_dir)) return true;
+  std::vector<std::string> files, folders;
+  Walk(formal.content_dir, "", &files, &folders);
+  std::vector<platform::PathText> paths = {formal.content_dir};
+  for (const std::string& folder : folders) {
+    paths.push_back(ContentPath(formal.content_dir, folder));
+  }
+  return platform::SyncToDisk(paths) ||
+         ORVA_FAIL(false, "[SpaceWork][ReplaceNormally]cannot sync folders in {}, code={}",
+                   formal.content_dir, platform::LastError());
 }
 
 void RemoveEmptyFolder(const platform::PathText& folder) {

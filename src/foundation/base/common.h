@@ -26,7 +26,8 @@ bool CreateDirectoryRecursively(const PathText& folder);
 /// Makes the folder in which `file` is to lie.
 bool CreateParentFolder(const PathText& file);
 
-/// Replaces the target in one step, and gives it the time of the source.
+/// Copies a file and its time. An old target is replaced in one step, after the copy has been
+/// synced.
 bool CopyFile(const PathText& from, const PathText& to);
 /// Copies a file, a folder or a pattern ("X:\a\*") into a folder, which is made when missing.
 /// Overwrites. Links are left out.

@@ -6,6 +6,7 @@
 #include "base/common.h"
 #include "base/log.h"
 #include "codec/digest.h"
+#include "platform/disk_sync.h"
 #include "platform/error.h"
 #include "platform/text.h"
 
@@ -98,11 +99,29 @@ bool CopyBytes(File* from, File* to) {
   return false;
 }
 
-/// The old target stays until the new one is complete.
-bool CopyOneFile(const PathText& source, const PathText& target, const FileInfo& info) {
-  std::string part;
-  GetGuidString(&part);
-  part = GetPathDirectory(target.utf8()) + part;
+/// Writes copies under temporary names, and gives them their own names after they have been synced:
+/// so an old target stays until the new file is complete, even if the power fails. Several files
+/// are synced together, which takes less time than one after the other.
+class Copies {
+ public:
+  bool Add(const PathText& source, const PathText& target, const FileInfo& info);
+  /// Must be called after the last `Add`.
+  bool TakePlaces();
+
+ private:
+  struct Copy {
+    PathText part, place;
+  };
+  std::vector<Copy> waiting_;
+  uint64_t size_ = 0;
+};
+
+bool Copies::Add(const PathText& source, const PathText& target, const FileInfo& info) {
+  constexpr size_t kMostFiles = 16;
+  constexpr uint64_t kMostBytes = 64 << 20;
+  std::string name;
+  GetGuidString(&name);
+  const PathText part = PartOf(target, GetPathDirectory(target.utf8()) + name);
   auto from = File::Open(source, platform::Access::kRead, platform::Share::kAll,
                          platform::Disposition::kOpenExisting);
   if (!from) return false;
@@ -110,12 +129,30 @@ bool CopyOneFile(const PathText& source, const PathText& target, const FileInfo&
                        platform::Disposition::kCreateNew);
   if (!to) return false;
   const bool written = CopyBytes(&*from, &*to);
-  if (to->Close() && written && platform::SetFileWriteTime(part, info.write_time) &&
-      platform::MoveFile(part, target)) {
-    return true;
+  if (!to->Close() || !written || !platform::SetFileWriteTime(part, info.write_time)) {
+    const platform::KeepLastError keep;
+    platform::DeleteFile(part);
+    return false;
+  }
+  waiting_.push_back({part, target});
+  size_ += info.size;
+  return (waiting_.size() < kMostFiles && size_ < kMostBytes) || TakePlaces();
+}
+
+bool Copies::TakePlaces() {
+  const std::vector<Copy> copies = std::exchange(waiting_, {});
+  size_ = 0;
+  std::vector<PathText> parts, places;
+  for (const Copy& copy : copies) {
+    parts.push_back(copy.part);
+    places.push_back(copy.place);
+  }
+  const auto take_place = [](const Copy& c) { return platform::MoveFile(c.part, c.place); };
+  if (platform::SyncToDisk(parts) && std::ranges::all_of(copies, take_place)) {
+    return platform::SyncNamesOf(places);
   }
   const platform::KeepLastError keep;
-  platform::DeleteFile(part);
+  for (const PathText& part : parts) platform::DeleteFile(part);
   return false;
 }
 
@@ -130,11 +167,15 @@ bool CopyMatches(const std::string& from, const std::string& to) {
   std::vector<CopyStep> plan;
   if (!PlanCopy(GetFolderOfPath(from), pattern, platform::SystemPath(to), &plan)) return false;
   if (plan.empty() && pattern != "*") return Fail(platform::kFileNotFound);
-  return std::ranges::all_of(plan, [](const CopyStep& step) {
+  Copies copies;
+  const bool are_made = std::ranges::all_of(plan, [&](const CopyStep& step) {
     const PathText target = PathText::AsSpelt(step.to);  // "Data" and "data" stay two
     return step.info.is_folder() ? MakeTargetFolder(target)
-                                 : CopyOneFile(step.from, target, step.info);
+                                 : copies.Add(step.from, target, step.info);
   });
+  const uint32_t error = LastError();
+  return copies.TakePlaces() &&
+         (are_made || Fail(error));  // also those that were made before a failure
 }
 
 bool DeleteEntry(const std::string& path, const FileInfo& entry, bool remove_folder,
@@ -190,7 +231,10 @@ bool CreateParentFolder(const PathText& file) {
 
 bool CopyFile(const PathText& from, const PathText& to) {
   const auto info = platform::GetFileInfo(from);
-  return info && (info->is_folder() ? Fail(platform::kAccessDenied) : CopyOneFile(from, to, *info));
+  if (!info) return false;
+  if (info->is_folder()) return Fail(platform::kAccessDenied);
+  Copies copy;
+  return copy.Add(from, to, *info) && copy.TakePlaces();
 }
 
 bool CopyDir(const PathText& from, const PathText& to) {
