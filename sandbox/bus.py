@@ -18,6 +18,8 @@ import sys
 import threading
 import time
 
+from sockets import own_folder
+
 RESERVED, DATA_START = 1024, 544
 HEAD_SIZE, LARGEST_UNMARKED_END = 52, 48
 FILLER_FLAG, DROPPED_FLAGS, DROPPED_MORE_FLAGS = 0x10, 0xA0, 8
@@ -137,8 +139,7 @@ class BusEnd:
 
     @staticmethod
     def folder():
-        return pathlib.Path(os.environ.get("SystemRoot") or
-                            f"/tmp/{os.environ.get('ORVA_SCOPE', 'orva')}.{os.getuid()}")
+        return pathlib.Path(os.environ.get("SystemRoot") or own_folder("/tmp"))
 
     def new_memory(self, sizes):
         head = struct.pack("<2i", *sorted((self.local, self.remote)))

@@ -16,7 +16,7 @@ import sys
 import threading
 
 from game_pipe import GamePipe
-from sockets import SCOPE
+from sockets import own_folder
 
 
 def report(event, **values):
@@ -25,10 +25,7 @@ def report(event, **values):
 
 def read_start_block(game_id):
     """Reads the path of the platform's library from the start block."""
-    name = f"/dev/shm/{SCOPE}.{os.getuid()}.Orva.SharedMemory.{game_id}"
-    with open(name, "rb") as memory:
-        if os.fstat(memory.fileno()).st_uid != os.getuid():  # another user may have made the file
-            raise SystemExit("dedicated_server.py: the start block is somebody else's")
+    with open(own_folder("/dev/shm") / f"Orva.SharedMemory.{game_id}", "rb") as memory:
         fcntl.flock(memory, fcntl.LOCK_SH)  # held as long as the memory is used
         block = memory.read(524)
     if int.from_bytes(block[:4], "little") != 2:

@@ -1,5 +1,8 @@
-"""Sockets that other programs of this user find by name, as docs/processes.md describes them."""
+"""Sockets and folders that other programs of this user find by name, as docs/processes.md describes them."""
+import contextlib
+import itertools
 import os
+import pathlib
 import socket
 import struct
 
@@ -8,6 +11,19 @@ SCOPE = os.environ.get("ORVA_SCOPE") or "orva"
 
 def address(name):
     return f"\0{SCOPE}/{os.getuid()}/{name}"
+
+
+def own_folder(parent):
+    """Where only this user may write, although everybody may write into `parent`."""
+    first = pathlib.Path(parent, f"{SCOPE}.{os.getuid()}")
+    for folder in (first, *sorted(first.parent.glob(first.name + ".*"))):
+        if folder.is_dir() and folder.lstat().st_uid == os.getuid():
+            return folder
+    names = itertools.chain([first.name], (f"{first.name}.{number}" for number in itertools.count(1)))
+    for folder in map(first.with_name, names):  # another user may have taken some
+        with contextlib.suppress(FileExistsError):
+            folder.mkdir(0o700)
+            return folder
 
 
 def peer(link):

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
+#include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -33,11 +34,22 @@ namespace pelmo {
 namespace {
 
 fs::path shipped;
+std::string last_log;
+
+std::string ReadLog(const fs::path& folder) {
+  std::string text;
+  FILE* reader =
+      popen((ORVA_SANDBOX "/log_reader.py '" + folder.string() + "'/orva.*.log").c_str(), "r");
+  for (int c; (c = std::fgetc(reader)) != EOF;) text += static_cast<char>(c);
+  pclose(reader);
+  return text;
+}
 
 /// Whether the library starts in a new process, in a folder that `change` has modified.
-bool Starts(const std::function<void(const fs::path& vandu)>& change) {
+bool Starts(const std::function<void(const fs::path& vandu)>& change,
+            const std::string& folder_name = "game") {
   char name[] = "/tmp/orva_start_XXXXXX";
-  const fs::path folder = mkdtemp(name);
+  const fs::path folder = mkdtemp(name) / fs::path(folder_name);
   fs::copy(shipped, folder, fs::copy_options::recursive);
   change(folder / "Vandu");
   platform::ChildProcess game([&](const auto&) {
@@ -52,7 +64,8 @@ bool Starts(const std::function<void(const fs::path& vandu)>& change) {
   const int status = game.Wait();
   EXPECT_LE(status, 1);
   EXPECT_GE(status, 0);
-  fs::remove_all(folder);
+  last_log = ReadLog(folder / "log");
+  fs::remove_all(name);
   return status == 0;
 }
 
@@ -69,9 +82,10 @@ TEST(Start, NeedsTheWindowsAndNoScreen) {
   unsetenv("DISPLAY");
   EXPECT_TRUE(Starts([](const fs::path&) {}));
   EXPECT_TRUE(Starts([](const fs::path& vandu) { fs::remove(vandu / "orva-screen"); }));
-  EXPECT_FALSE(Starts([](const fs::path& vandu) { fs::remove_all(vandu); }));
-  EXPECT_FALSE(Starts([](const fs::path& vandu) { fs::remove(vandu / "KesFact.dll"); }));
-  EXPECT_FALSE(Starts([](const fs::path& vandu) { fs::remove(vandu / "qmf_ui.vfs"); }));
+  for (const std::string part : {"Vandu.ini", "KesFact.dll", "qmf_ui.vfs"}) {
+    EXPECT_FALSE(Starts([&](const fs::path& vandu) { fs::remove(vandu / part); }));
+    EXPECT_NE(last_log.find(part), last_log.npos) << last_log;
+  }
 }
 
 TEST(Start, NeedsScriptsThatRun) {
@@ -92,6 +106,10 @@ TEST(Start, ReadsWindowsThatArePackedWithAnotherKey) {
     PackScript(vandu, "function add_cpath() end", "a key");
     std::ofstream(vandu.parent_path() / "orva.cfg") << "[keys]\narchive = a key\n";
   }));
+}
+
+TEST(Start, WorksInAFolderWhoseNameIsNoUtf8) {
+  EXPECT_TRUE(Starts([](const fs::path&) {}, "\xD3\xCE\xCF\xB7"));  // of an old Chinese archive
 }
 
 }  // namespace

@@ -1,8 +1,8 @@
 pkg_check_modules(XCB REQUIRED IMPORTED_TARGET xcb)
 
 # The library's own windows, on a screen of their own. The program holds the library's rooms.
-add_executable(windows_test windows_test.cpp)
-target_link_libraries(windows_test PRIVATE orva_api GTest::gtest)
+add_executable(windows_test windows_test.cpp game_window.cpp)
+target_link_libraries(windows_test PRIVATE orva_api GTest::gtest X11)
 orva_parts_beside(windows_test ${CMAKE_CURRENT_BINARY_DIR})
 file(MAKE_DIRECTORY ${PROJECT_BINARY_DIR}/pictures)
 orva_platform_test(windows --library $<TARGET_FILE:windows_test> -- ${PROJECT_SOURCE_DIR}/sandbox/on_screen.sh

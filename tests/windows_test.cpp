@@ -10,6 +10,8 @@
 #include <string>
 
 #include "codec/encoding.h"
+#include "game_window.h"
+#include "lua/lua.h"
 #include "orva/platform.h"
 #include "person.h"
 #include "platform/process.h"
@@ -18,6 +20,7 @@
 #include "ui/account_switch_window.h"
 #include "ui/login_window.h"
 #include "ui/qmf_ui.h"
+#include "ui/script_adapter.h"
 
 namespace pelmo {
 namespace {
@@ -63,6 +66,25 @@ TEST_F(LoginWindow, TellsThatThePlayerHasClosedIt) {
   ASSERT_TRUE(Act("Sign in to Pelmo", Keys("key Escape"), [&] { return HasAnswered(); }));
   EXPECT_TRUE(result_->cancel);
   EXPECT_FALSE(result_->error);
+}
+
+// This game makes its window while the player is about to sign in, and takes the keyboard for it.
+TEST_F(LoginWindow, StaysAboveTheGameAndReturnsItsKeyboard) {
+  Open(web + "/web/index.html");
+  ASSERT_TRUE(Act("Sign in to Pelmo", "true"));
+  GameWindow game;
+  ASSERT_TRUE(FireUntil([&] {
+    game.Pump();
+    return game.has_keyboard();
+  }));
+  ASSERT_TRUE(Act("Sign in to Pelmo", kAda + "xdotool key Return", [&] { return HasAnswered(); }));
+  ASSERT_TRUE(FireUntil([] { return GetQMFUI()->GetUILib()->GetControlID(u"login", 0) == 0; }));
+  const std::string gone = "! xdotool search --onlyvisible --name '^Sign' > /dev/null 2>&1";
+  ASSERT_EQ(std::system((Until(gone) + "xdotool key g").c_str()), 0);
+  EXPECT_TRUE(FireUntil([&] {
+    game.Pump();
+    return game.keys() == "+g-g";
+  }));
 }
 
 TEST_F(LoginWindow, HearsNoPageOfAnotherSite) {
@@ -171,6 +193,22 @@ TEST_F(LoginWindow, TakesNoAnswerOfThePageBefore) {
   EXPECT_TRUE(result_->cancel);
 }
 
+TEST_F(LoginWindow, LeavesEscapeToAQuestionOfItsPage) {
+  Open(web + "/web/index.html");
+  ASSERT_TRUE(Act("Sign in to Pelmo", "true"));
+  Find<Vandu::IXBlinkWebBrowser>(u"login_page")
+      ->ExecuteJS(
+          u"document.body.innerHTML = '<dialog>Really?</dialog>';"
+          u"const question = document.querySelector('dialog');"
+          u"question.onclose = () => { document.title = 'Answered'; };"
+          u"question.showModal(); document.title = 'A question'");
+  ASSERT_TRUE(Act("A question", Keys("key Escape")));
+  ASSERT_TRUE(Act("Answered", "true"));
+  EXPECT_FALSE(HasAnswered());
+  ASSERT_TRUE(Act("Answered", Keys("key Escape"), [&] { return HasAnswered(); }));
+  EXPECT_TRUE(result_->cancel);
+}
+
 TEST(AccountSwitchWindow, KeepsItsSizeWhateverThePlayerIsCalled) {
   const std::string name = R"(<b>\u0041\n"</b>)" + std::string(10000, 'W') + "\n\n";
   GetAccountSwitchWindow()->Show({name, web + "/status/404"}, nullptr);
@@ -178,6 +216,35 @@ TEST(AccountSwitchWindow, KeepsItsSizeWhateverThePlayerIsCalled) {
   const std::string look = "xwininfo -id " + std::to_string(WindowOf(u"account_switch"));
   EXPECT_TRUE(FireUntil([&] { return OutputOf(look).find("420x300") != std::string::npos; }));
   GetAccountSwitchWindow()->Close();
+}
+
+/// Runs among the windows' own scripts. What it returns, or its error.
+std::string RunScript(const char* script) {
+  lua_State* lua = Script_adapter::Instance().GetLuaState();
+  luaL_dostring(lua, script);
+  const std::string text = luaL_optstring(lua, -1, "nothing");
+  lua_settop(lua, 0);
+  return text;
+}
+
+// What one window leaves free in memory, the next one takes.
+TEST(Windows, AreNotTakenForThoseThatWereThereBefore) {
+  EXPECT_EQ(RunScript(R"(
+    local lib = obsu_hvb.qmf_ui.GetQMFUI():GetUILib()
+    local kinds = {}
+    for i = 1, 10 do
+      local id = lib:RestoreFromXMLFile((U8toCUIStr("login.xml")))
+      local window, page = lib:GetControlPtr(id), lib:GetControlPtr(id + 1)
+      kinds[tolua.type(window)], kinds[tolua.type(page)] = true, true
+      tolua.cast(window, "Vandu::ITDialog")
+      tolua.cast(page, "Vandu::IXBlinkWebBrowser")
+      lib:DeleteControl(id)
+      if pcall(page.GetControlID, page) then return "a page that has gone still answers" end
+    end
+    local kind = next(kinds)
+    return kind .. (next(kinds, kind) or "")
+  )"),
+            "Vandu::IControl");
 }
 
 TEST(Windows, CanBePutIntoAnotherOneAndTellWhenTheyGoWithIt) {

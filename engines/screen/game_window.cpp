@@ -10,7 +10,10 @@
 namespace screen {
 namespace {
 
+constexpr const char* kGameProcess = "game-process";
 constexpr const char* kGameWindow = "game-window";
+constexpr const char* kLooks = "looks-for-game";
+constexpr unsigned kBetweenLooks = 500;  // ms
 
 struct FreeReply {
   void operator()(void* reply) const { std::free(reply); }
@@ -25,9 +28,11 @@ class GameWindows {
   explicit GameWindows(uint32_t process) : process_(process) {}
   ~GameWindows() { xcb_disconnect(connection_); }
 
-  /// The largest that can be seen; 0 when there is none.
-  xcb_window_t Find() {
+  /// The largest that can be seen, and of several such ones the one that is `known` already; 0 when
+  /// there is none.
+  xcb_window_t Find(xcb_window_t known) {
     if (xcb_connection_has_error(connection_) == 0) {
+      if (known != 0 && IsVisible(known)) Compare(known);
       Search(xcb_setup_roots_iterator(xcb_get_setup(connection_)).data->root);
     }
     return largest_;
@@ -116,23 +121,78 @@ GdkWindow* GameOf(GtkWindow* window) {
   return static_cast<GdkWindow*>(g_object_get_data(G_OBJECT(window), kGameWindow));
 }
 
-void StandAbove(GtkWindow* window, uint32_t process) {
-  gtk_widget_realize(GTK_WIDGET(window));
-  const xcb_window_t found = GameWindows(process).Find();
-  if (found == 0) return;
+/// Binds a window to that of its game. False when the game shows none, or still the same one.
+bool BindToGame(GtkWindow* window) {
+  const unsigned process = GPOINTER_TO_UINT(g_object_get_data(G_OBJECT(window), kGameProcess));
+  if (process == 0) return false;
+  GdkWindow* known = GameOf(window);
+  const xcb_window_t known_number =
+      known != nullptr ? static_cast<xcb_window_t>(GDK_WINDOW_XID(known)) : 0;
+  const xcb_window_t found = GameWindows(process).Find(known_number);
+  if (found == 0 || found == known_number) return false;
   GdkWindow* game = gdk_x11_window_foreign_new_for_display(gdk_display_get_default(), found);
-  if (game == nullptr) return;
+  if (game == nullptr) return false;
   gdk_window_set_transient_for(gtk_widget_get_window(GTK_WIDGET(window)), game);
   g_object_set_data_full(G_OBJECT(window), kGameWindow, game, g_object_unref);
+  return true;
+}
+
+bool HasWindowManager() {
+  return gdk_x11_screen_supports_net_wm_hint(gdk_screen_get_default(),
+                                             gdk_atom_intern_static_string("_NET_ACTIVE_WINDOW"));
+}
+
+/// Whether the game has raised its window above this one. A window manager doesn't let it.
+bool IsBelowGame(GtkWindow* window) {
+  GdkWindow* game = GameOf(window);
+  if (game == nullptr || HasWindowManager()) return false;
+  GdkWindow* shown = gtk_widget_get_window(GTK_WIDGET(window));
+  Window root = 0, parent = 0, *windows = nullptr;
+  unsigned count = 0;
+  XQueryTree(GDK_WINDOW_XDISPLAY(shown), GDK_ROOT_WINDOW(), &root, &parent, &windows, &count);
+  Window* const end = windows + count;  // the topmost one is the last
+  const bool is_below =
+      std::find(std::find(windows, end, GDK_WINDOW_XID(shown)), end, GDK_WINDOW_XID(game)) != end;
+  if (windows != nullptr) XFree(windows);
+  return is_below;
+}
+
+/// A game may make its window after this one, and another one when it goes to the full screen. The
+/// new window then covers this one, and has the keyboard.
+gboolean LookForGame(gpointer data) {
+  const ErrorsIgnored ignored;
+  GtkWindow* window = GTK_WINDOW(data);
+  if (!gtk_widget_get_visible(GTK_WIDGET(window))) return G_SOURCE_CONTINUE;
+  if (BindToGame(window) || IsBelowGame(window)) BringToFront(window);
+  return G_SOURCE_CONTINUE;
+}
+
+void StandAbove(GtkWindow* window, uint32_t process) {
+  gtk_widget_realize(GTK_WIDGET(window));
+  g_object_set_data(G_OBJECT(window), kGameProcess, GUINT_TO_POINTER(process));
+  BindToGame(window);
+  const unsigned looks = g_timeout_add(kBetweenLooks, LookForGame, window);
+  g_object_set_data_full(G_OBJECT(window), kLooks, GUINT_TO_POINTER(looks),
+                         [](gpointer source) { g_source_remove(GPOINTER_TO_UINT(source)); });
 }
 
 }  // namespace
+
+void BringToFront(GtkWindow* window) {
+  GdkWindow* shown = gtk_widget_get_window(GTK_WIDGET(window));
+  if (gtk_window_get_window_type(window) == GTK_WINDOW_POPUP) return gdk_window_raise(shown);
+  // GTK's own time is that of the last key or click here: whoever has had the keyboard since then
+  // would keep it.
+  gtk_window_present_with_time(window, gdk_x11_get_server_time(shown));
+}
 
 void PlaceAbove(GtkWindow* window, const Json::Value& command) {
   const ErrorsIgnored ignored;
   if (command.isMember("process")) StandAbove(window, command["process"].asUInt());
   const int width = command["width"].asInt(), height = command["height"].asInt();
   gtk_window_resize(window, width, height);
+  const bool has_place = command.isMember("left") || command["position"].asInt() != 0;
+  if (GameOf(window) == nullptr && !has_place) return;  // GTK knows the middle of a monitor
   const int scale = gtk_widget_get_scale_factor(GTK_WIDGET(window));
   const GdkPoint place = PlaceIn(AreaOf(GameOf(window)), width, height, scale, command);
   // What is larger than a game's window would reach beyond the screen's edge with it.
@@ -142,14 +202,11 @@ void PlaceAbove(GtkWindow* window, const Json::Value& command) {
 }
 
 void ReturnKeyboard(GtkWindow* window) {
-  GdkWindow* game = GameOf(window);
-  if (game == nullptr || !gtk_window_is_active(window)) return;
-  // Where somebody manages windows, he does it.
-  if (gdk_x11_screen_supports_net_wm_hint(gdk_screen_get_default(),
-                                          gdk_atom_intern_static_string("_NET_ACTIVE_WINDOW"))) {
-    return;
-  }
   const ErrorsIgnored ignored;
+  BindToGame(window);
+  GdkWindow* game = GameOf(window);
+  // A window manager does it by itself.
+  if (game == nullptr || !gtk_window_is_active(window) || HasWindowManager()) return;
   XSetInputFocus(GDK_WINDOW_XDISPLAY(game), GDK_WINDOW_XID(game), RevertToParent, CurrentTime);
 }
 

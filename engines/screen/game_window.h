@@ -10,7 +10,11 @@ namespace screen {
 /// when that shows none. Without one it stays above the same game.
 void PlaceAbove(GtkWindow* window, const Json::Value& command);
 
-/// The game gets the keyboard back from a window that goes.
+/// Puts a window above all others. If it takes keys it also gets the keyboard, even without a
+/// window manager.
+void BringToFront(GtkWindow* window);
+
+/// Gives the keyboard back to the game, before a window closes.
 void ReturnKeyboard(GtkWindow* window);
 
 }  // namespace screen

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "channel.h"
+#include "escape.h"
 #include "game_window.h"
 #include "page.h"
 #include "picture.h"
@@ -88,18 +89,17 @@ void OpenWindow(const Json::Value& wanted) {
   Json::Value command = wanted;
   if (command["resizable"].asBool()) FitOnScreen(&command);
   const unsigned number = command["window"].asUInt();
-  const bool is_above_game = command.isMember("process");
   GtkWidget* window =
       gtk_window_new(command["popup"].asBool() ? GTK_WINDOW_POPUP : GTK_WINDOW_TOPLEVEL);
   gtk_window_set_default_size(GTK_WINDOW(window), command["width"].asInt(),
                               command["height"].asInt());
   gtk_window_set_resizable(GTK_WINDOW(window), command["resizable"].asBool());
-  if (!is_above_game) gtk_window_set_position(GTK_WINDOW(window), GTK_WIN_POS_CENTER);
+  gtk_window_set_position(GTK_WINDOW(window), GTK_WIN_POS_CENTER);
   gtk_style_context_add_class(gtk_widget_get_style_context(window), "dialog");
 
   GtkWidget* overlay = gtk_overlay_new();
   GtkWidget* places = gtk_fixed_new();
-  if (!is_above_game) {
+  if (!command["resizable"].asBool()) {
     gtk_widget_set_size_request(places, command["width"].asInt(), command["height"].asInt());
   }
   gtk_container_add(GTK_CONTAINER(overlay), places);
@@ -123,14 +123,9 @@ void OpenWindow(const Json::Value& wanted) {
                      Forget(NumberOf(data));
                    }),
                    GUINT_TO_POINTER(number));
-  g_signal_connect(window, "key-press-event",
-                   G_CALLBACK(+[](GtkWidget* self, GdkEventKey* key, gpointer) {
-                     if (key->keyval == GDK_KEY_Escape) gtk_window_close(GTK_WINDOW(self));
-                     return FALSE;
-                   }),
-                   nullptr);
+  CloseWithEscape(GTK_WINDOW(window));
   windows[number] = {window, places, overlay, bar};
-  if (is_above_game) PlaceAbove(GTK_WINDOW(window), command);
+  if (command.isMember("process")) PlaceAbove(GTK_WINDOW(window), command);
 }
 
 /// As much as its place holds, however long the text is.
@@ -161,7 +156,11 @@ GtkWidget* NewControl(const Json::Value& command) {
   if (type == "text") return NewText(command);
   if (type == "button") return NewButton(command);
   if (type == "picture") return gtk_image_new();
-  if (type == "page") return NewPage(command["control"].asUInt());
+  if (type == "page") {
+    GtkWidget* page = NewPage(command["control"].asUInt());
+    LetPageUseEscape(page);
+    return page;
+  }
   return nullptr;
 }
 
@@ -195,12 +194,7 @@ void ShowWindow(const Json::Value& command) {
   GtkWidget* window = found->second.window;
   if (!command["visible"].asBool()) return gtk_widget_hide(window);
   gtk_widget_show_all(window);
-  if (gtk_window_get_window_type(GTK_WINDOW(window)) == GTK_WINDOW_TOPLEVEL) {
-    // And the keyboard, also where nobody manages windows. GTK's own time is that of the last key
-    // or click here: whoever has had the keyboard since then would keep it.
-    gtk_window_present_with_time(GTK_WINDOW(window),
-                                 gdk_x11_get_server_time(gtk_widget_get_window(window)));
-  }
+  BringToFront(GTK_WINDOW(window));
   Json::Value event;
   event["event"] = "shown";
   event["window"] = command["window"];

@@ -20,6 +20,8 @@ namespace {
 template <typename Interface>
 class ControlOf : public Control, public Interface {
  public:
+  ~ControlOf() override { ScriptManager::Instance().Forget(this); }
+
   Vandu::IControl* interface() override { return this; }
 
   Vandu::IControl* GetParent() override { return dialog_ ? dialog_->interface() : nullptr; }
@@ -68,6 +70,7 @@ class Dialog final : public ControlOf<Vandu::ITDialog> {
     values["width"] = NumberAttribute(node, "Width");
     values["height"] = NumberAttribute(node, "Height");
     values["resizable"] = NumberAttribute(node, "Resizable") != 0;
+    values["process"] = pelmo::platform::CurrentProcessId();
     SendOfWindow("open", values);
     is_visible_ = false;
   }

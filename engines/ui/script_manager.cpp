@@ -116,6 +116,25 @@ void ScriptManager::TellOfEvent(const std::string& function, uint32_t control,
   lua_pushnumber(lua_, control);
   tolua_pushusertype(lua_, &event, "Vandu::IVariableParam");
   Run(2);
+  Forget(&event);
+}
+
+void ScriptManager::Forget(const Vandu::IComponent* object) {
+  if (lua_ == nullptr) return;
+  const int top = lua_gettop(lua_);
+  luaL_getmetatable(lua_, "Vandu::IComponent");
+  if (lua_istable(lua_, -1)) {
+    // tolua++ keeps the objects of a class and of all that derive from it in one table.
+    lua_pushliteral(lua_, "tolua_ubox");
+    lua_rawget(lua_, -2);
+    lua_pushlightuserdata(lua_, const_cast<Vandu::IComponent*>(object));
+    lua_rawget(lua_, -2);
+    if (void* known = lua_touserdata(lua_, -1)) *static_cast<void**>(known) = nullptr;
+    lua_pushlightuserdata(lua_, const_cast<Vandu::IComponent*>(object));
+    lua_pushnil(lua_);
+    lua_rawset(lua_, -4);
+  }
+  lua_settop(lua_, top);
 }
 
 }  // namespace ui

@@ -27,6 +27,11 @@ class ScriptManager final : public Vandu::IUILuaScriptManager {
   /// The same for a function that is told of a control's event.
   void TellOfEvent(const std::string& function, uint32_t control, Vandu::IVariableParam& event);
 
+  /// For an object that is about to go. Scripts know objects by their address, which may soon be
+  /// that of an object of another class. A script that still holds the old one gets an error from
+  /// each use.
+  void Forget(const Vandu::IComponent* object);
+
  private:
   bool PushFunction(const char* name);
   int32_t Run(int argument_count);

@@ -94,6 +94,14 @@ std::string FactoryLibraryPath(std::string_view configuration_path) {
   return Beside(*ini_path, library);
 }
 
+std::string WhyThereIsNoEngine() {
+  const std::string ini_path = EngineIniPath();
+  if (!platform::FileExists(ini_path)) return ini_path + " is missing";
+  const std::string library = FactoryLibraryPath(ini_path);
+  if (platform::Module::Load(library)) return library + " has no windows";
+  return "the windows' engine cannot be loaded: " + platform::Module::TakeLoadError();
+}
+
 Vandu::IComponent* MakeEngineComponent(uint32_t class_number, std::string_view ini_path) {
   if (factory == nullptr) factory = CreateComponentFactory(ini_path);
   if (factory == nullptr) return nullptr;

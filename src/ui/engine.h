@@ -19,6 +19,9 @@ std::string EngineIniPath();
 /// Which file the engine's ini file names as its factory library.
 std::string FactoryLibraryPath(std::string_view ini_path);
 
+/// Names the file that is missing or cannot be loaded, for the log.
+std::string WhyThereIsNoEngine();
+
 /// Null where there is no engine, and then the debug output says why. An empty path stands for
 /// "Vandu.ini" beside the program.
 Vandu::IComponent* MakeEngineComponent(uint32_t class_number, std::string_view ini_path);

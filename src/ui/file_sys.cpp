@@ -50,6 +50,8 @@ uint32_t Download(const std::string& url, const std::string& cache_path) {
   return 2000 + platform::LastError();
 }
 
+std::string UiArchivePath() { return JoinPath(GetModuleDirectory(), "Vandu\\qmf_ui.vfs"); }
+
 }  // namespace
 
 vfs::VFS* OpenUiArchive() {
@@ -62,14 +64,20 @@ vfs::VFS* OpenUiArchive() {
   vfs::VFS_SetUseMemPool(false);
   // Mounts lie below the work folder, which is the game's unless it is named.
   archive->SetWorkDirectory(Utf8ToWide(GetModuleDirectory()).c_str());
-  const std::string path = JoinPath(GetModuleDirectory(), "Vandu\\qmf_ui.vfs");
-  if (archive->Mount(Utf8ToWide(path).c_str(), u"qmf_ui", nullptr, 0, true) == 0) {
-    ORVA_LOG(kError, "[QMFUIFileSys]{} cannot be read, error = {}{}", path, archive->GetLastError(),
-             archive->GetLastError() == vfs::kErrorWrongKey
+  archive->Mount(Utf8ToWide(UiArchivePath()).c_str(), u"qmf_ui", nullptr, 0, true);
+  return archive;
+}
+
+void LogUnreadableUiArchive() {
+  vfs::VFS* archive = OpenUiArchive();
+  if (archive == nullptr) return;
+  if (const uint32_t error = archive->GetLastError(); error != 0) {
+    ORVA_LOG(kError, "[QMFUIFileSys]{} cannot be read, error = {}{}", UiArchivePath(), error,
+             error == vfs::kErrorWrongKey
                  ? ": it was not packed with the key that is set (keys.archive)"
                  : "");
   }
-  return archive;
+  CloseUiArchive(archive);
 }
 
 void CloseUiArchive(vfs::VFS* archive) {

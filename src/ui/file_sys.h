@@ -20,6 +20,9 @@ class VFS;
 /// missing archive shows only when a file of it is opened. Give it to `CloseUiArchive`.
 vfs::VFS* OpenUiArchive();
 void CloseUiArchive(vfs::VFS* archive);
+/// Logs why the archive can't be read, if that is so. `OpenUiArchive` doesn't log it, since the log
+/// may not run yet when the archive is first opened.
+void LogUnreadableUiArchive();
 
 /// Files are read and listed on one thread at a time.
 class QMFUIFileSys final : public Vandu::ICommonFileSys {

@@ -67,12 +67,14 @@ class PublishedSetting {
     const std::string name = std::to_string(platform::CurrentProcessId()) + "QMF_Share_Mem";
     memory_ = platform::NamedMemory::Create(name, sizeof(uint32_t));
     if (!memory_) {
-      std::printf("Could not open file mapping object (%u).\n", platform::LastError());
+      error_ = platform::LastError();
+      std::printf("Could not open file mapping object (%u).\n", error_);
       return;
     }
     void* place = platform::AllocateLowMemory(sizeof(QMFUISetting));
     if (place == nullptr) {
-      std::printf("Could not map view of file (%u).\n", platform::LastError());
+      error_ = platform::LastError();
+      std::printf("Could not map view of file (%u).\n", error_);
       memory_.reset();
       return;
     }
@@ -82,20 +84,26 @@ class PublishedSetting {
   }
 
   QMFUISetting* setting() const { return setting_; }
+  uint32_t error() const { return error_; }
+
+  /// The one of the process.
+  static const PublishedSetting& Instance() {
+    static PublishedSetting& published = *new PublishedSetting;
+    return published;
+  }
 
  private:
   void Write(uint32_t address) { std::memcpy(memory_->bytes().data(), &address, sizeof(address)); }
 
   std::unique_ptr<platform::NamedMemory> memory_;
   QMFUISetting* setting_ = nullptr;
+  uint32_t error_ = 0;
 };
 
 }  // namespace
 
-QMFUISetting* QMFUISetting::Instance() {
-  static PublishedSetting& published = *new PublishedSetting;
-  return published.setting();
-}
+QMFUISetting* QMFUISetting::Instance() { return PublishedSetting::Instance().setting(); }
+uint32_t QMFUISetting::PublishError() { return PublishedSetting::Instance().error(); }
 
 Vandu::ILogger* QMFUISetting::QueryLogger() { return TheOne<QMFUILoger>(); }
 Vandu::IAlloc* QMFUISetting::QueryAlloc() { return TheOne<CDefaultAllocImpl>(); }

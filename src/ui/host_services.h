@@ -14,6 +14,8 @@ class QMFUISetting final : public Vandu::ISetting {
  public:
   /// The first call publishes it, before there is an engine. Null when that is impossible.
   static QMFUISetting* Instance();
+  /// The system error with which publishing has failed.
+  static uint32_t PublishError();
 
   Vandu::ILogger* QueryLogger() override;
   Vandu::IUIScriptManager* QueryScriptManager() override;

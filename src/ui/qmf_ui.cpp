@@ -11,6 +11,7 @@
 #include "platform/screen.h"
 #include "ui/engine.h"
 #include "ui/event_center.h"
+#include "ui/file_sys.h"
 #include "ui/host_services.h"
 #include "ui/lua_package.h"
 #include "ui/script/text_functions.h"
@@ -47,7 +48,19 @@ Qmf_ui::Qmf_ui() : pimpl_((QMFUISetting::Instance(), std::make_shared<Pimpl>()))
 
 bool Qmf_ui::Init() {
   ORVA_LOG(kTrace, "Qmf_ui init");
-  return pimpl_ && Script_adapter::Instance().Init() && LoadScriptFile();
+  if (!pimpl_) return false;
+  if (QMFUISetting::Instance() == nullptr) {
+    ORVA_LOG(kError,
+             "[Qmf_ui]the game runs without the library's windows, on which players sign in: there "
+             "is no shared memory to be had in /dev/shm, error = {}",
+             QMFUISetting::PublishError());
+    return true;
+  }
+  if (!pimpl_->ui_lib) ORVA_LOG(kError, "[Qmf_ui]{}", WhyThereIsNoEngine());
+  if (!OpenLua()) {
+    ORVA_LOG(kError, "[Qmf_ui]liblua5.1.so.0 cannot be loaded: the package liblua5.1-0 has it");
+  }
+  return Script_adapter::Instance().Init() && LoadScriptFile();
 }
 
 void Qmf_ui::InitUI() {
@@ -60,7 +73,10 @@ bool Qmf_ui::LoadScriptFile() {
     RegisterTextFunctions(lua);
     RegisterQmfUiLuaPackage(lua);
   }
-  if (!scripts.DoFile("init.lua")) return ORVA_FAIL(false, "[Qmf_ui]LoadScriptFile Fail.");
+  if (!scripts.DoFile("init.lua")) {
+    LogUnreadableUiArchive();
+    return ORVA_FAIL(false, "[Qmf_ui]LoadScriptFile Fail.");
+  }
   std::string pattern = JoinPath(GetModuleDirectory(), "Vandu\\?.dll");
   TryUtf8ToAnsi(pattern, &pattern);
   if (!scripts.CallFunction("add_cpath", "s", pattern.c_str())) {

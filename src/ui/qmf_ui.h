@@ -25,7 +25,8 @@ class IQmfUIObserver {
 /// What scripts see of the host: their names and order are those that scripts know.
 class IQmf_ui {
  public:
-  /// False when there is no engine, or the scripts cannot run. Once in a process.
+  /// False when there is no engine, or the scripts cannot run. Once in a process. Without shared
+  /// memory it is true, and no window can be shown.
   virtual bool Init() = 0;
   virtual void Uninitialize() = 0;
   /// One step, with the tick in milliseconds.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "codec/encoding.h"
 #include "package/error.h"
 #include "package/package_backup.h"
 #include "platform/error.h"
@@ -66,8 +67,8 @@ bool VFileSysBase::Load(RWFilterMgr* filters, std::u16string_view path, std::str
   *name_count = 0;
   filters_ = filters;
   path_ = path;
-  // The backup lies beside the package, not beside a link to it.
-  if (!VFS_IsZipEntryPath(path)) path_ = platform::ToWide(platform::RealPath(path));
+  // The backup lies beside the package, not beside a link to it. The real path may be no UTF-8.
+  if (!VFS_IsZipEntryPath(path)) TryUtf8ToWide(platform::RealPath(path), &path_);
   bool repaired = false;
   io_ = OpenWhole(path_, !read_only, &repaired);
   if (!io_) return false;

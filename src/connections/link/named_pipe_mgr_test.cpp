@@ -160,7 +160,7 @@ void EndBeforeTheServer() {
 TEST(DedicatedServer, LeavesNoMemoryBehindItsGame) {
   EXPECT_EXIT(EndBeforeTheServer(), testing::ExitedWithCode(kSuccess), "");
   const std::string memory = "/dev/shm/" + platform::Scope() + "." +
-                             std::to_string(platform::CurrentUserId()) + ".Orva.SharedMemory.777";
+                             std::to_string(platform::CurrentUserId()) + "/Orva.SharedMemory.777";
   EXPECT_FALSE(platform::FileExists(memory));
 }
 

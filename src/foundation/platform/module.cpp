@@ -30,6 +30,11 @@ Module Module::Load(const PathText& path) {
   return Module(handle);
 }
 
+std::string Module::TakeLoadError() {
+  const char* const error = dlerror();
+  return error != nullptr ? error : "";
+}
+
 void* Module::Symbol(const char* name) const {
   return handle_ != nullptr ? dlsym(handle_, name) : nullptr;
 }

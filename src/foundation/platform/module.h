@@ -2,6 +2,7 @@
 // and data may still be in use.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "platform/file.h"
@@ -14,6 +15,8 @@ class Module {
   static Module FindLoaded(std::string_view file_name);
   /// Loads a shared object. Its exported names are not used to link others.
   static Module Load(const PathText& path);
+  /// Why `Load` has just failed on this thread: the loader names the file that is missing.
+  static std::string TakeLoadError();
 
   explicit operator bool() const { return handle_ != nullptr; }
 

@@ -11,29 +11,34 @@
 namespace pelmo::platform {
 namespace {
 
-constexpr const char* kFolder = "/dev/shm/";
-
-/// What all names of this user begin with.
-std::string Prefix() { return Scope() + "." + std::to_string(CurrentUserId()) + "."; }
-
-/// Empty (last error) when it is no name.
+/// Empty (last error) when it is no name, or when this user can have no folder there.
 std::string PathOf(std::string_view name) {
-  if (name.empty() || name.find('\0') != name.npos) {
+  if (name.empty() || name == "." || name == ".." || name.find('\0') != name.npos) {
     SetLastError(kInvalidParameter);
     return {};
   }
-  std::string file = Prefix() + std::string(name);
+  const std::string folder = OwnFolder("/dev/shm");
+  if (folder.empty()) return {};
+  std::string file(name);
   std::ranges::replace_if(
       file, [](char c) { return c == '\\' || c == '/'; }, '_');
-  return kFolder + file;
+  return folder + "/" + file;
+}
+
+PathText FolderOf(const PathText& path) {
+  return PathText::AsSpelt(path.utf8().substr(0, path.utf8().rfind('/')));
+}
+
+/// By the last error: another process has made the memory meanwhile, or has removed the folder.
+bool HaveOthersInterfered() {
+  return LastError() == kAlreadyExists || LastError() == kFileNotFound ||
+         LastError() == kPathNotFound;
 }
 
 /// Killed holders leave their files behind, also under names that nobody asks for again.
-void RemoveUnheld() {
-  const std::string prefix = Prefix();
-  for (const FileInfo& file : ListFolder(kFolder).value_or(std::vector<FileInfo>())) {
-    if (!file.name.starts_with(prefix)) continue;
-    DeleteFile(PathText::AsSpelt(PathOf(std::string_view(file.name).substr(prefix.size()))));
+void RemoveUnheldBeside(const PathText& path) {
+  for (const FileInfo& file : ListFolder(FolderOf(path)).value_or(std::vector<FileInfo>())) {
+    DeleteFile(PathText::AsSpelt(FolderOf(path).utf8() + "/" + file.name));
   }
 }
 
@@ -47,26 +52,28 @@ NamedMemory::~NamedMemory() {
   file_.reset();
   const KeepLastError keep;
   DeleteFile(path_);
+  RemoveFolder(FolderOf(path_));  // unless there is more in it
 }
 
 std::unique_ptr<NamedMemory> NamedMemory::Create(std::string_view name, size_t size) {
-  const PathText path = PathText::AsSpelt(PathOf(name));
-  if (path.utf8().empty() || size == 0) {
+  if (size == 0) {
     SetLastError(kInvalidParameter);
     return nullptr;
   }
   const uint32_t error_before = LastError();
   for (;;) {
+    const PathText path = PathText::AsSpelt(PathOf(name));
+    if (path.utf8().empty()) return nullptr;
     auto file = SharedFile::OpenUsed(path);
     const bool existed = file != nullptr;
     if (!file && LastError() == kFileNotFound) file = SharedFile::Create(path, size);
-    if (!file && LastError() == kAlreadyExists) continue;
+    if (!file && HaveOthersInterfered()) continue;
     if (!file) return nullptr;
     if (file->bytes().size() < size) {
       SetLastError(kAccessDenied);
       return nullptr;
     }
-    if (!existed) RemoveUnheld();
+    if (!existed) RemoveUnheldBeside(path);
     SetLastError(error_before);
     return std::unique_ptr<NamedMemory>(new NamedMemory(path, std::move(file), size, existed));
   }
@@ -74,8 +81,14 @@ std::unique_ptr<NamedMemory> NamedMemory::Create(std::string_view name, size_t s
 
 std::unique_ptr<NamedMemory> NamedMemory::Open(std::string_view name) {
   const PathText path = PathText::AsSpelt(PathOf(name));
-  auto file = path.utf8().empty() ? nullptr : SharedFile::OpenUsed(path);
-  if (!file) return nullptr;
+  if (path.utf8().empty()) return nullptr;
+  auto file = SharedFile::OpenUsed(path);
+  if (!file) {
+    if (LastError() == kPathNotFound) SetLastError(kFileNotFound);
+    const KeepLastError keep;
+    RemoveFolder(FolderOf(path));  // it may have been made just now
+    return nullptr;
+  }
   const size_t size = file->bytes().size();
   return std::unique_ptr<NamedMemory>(new NamedMemory(path, std::move(file), size, true));
 }

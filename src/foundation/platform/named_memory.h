@@ -1,7 +1,7 @@
 // Memory that processes of one user share by name.
 //
-// It is the file /dev/shm/orva.USER.NAME (docs/processes.md). It lives while anybody holds it,
-// and is gone with its last holder, also after a crash.
+// It is the file NAME in the user's own folder below /dev/shm (docs/processes.md). It lives while
+// anybody holds it, and is gone with its last holder, also after a crash.
 #pragma once
 
 #include <cstddef>

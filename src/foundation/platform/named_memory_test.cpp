@@ -17,7 +17,7 @@ namespace pelmo::platform {
 namespace {
 
 std::string FileOf(const std::string& name) {
-  return "/dev/shm/" + Scope() + "." + std::to_string(CurrentUserId()) + "." + name;
+  return "/dev/shm/" + Scope() + "." + std::to_string(CurrentUserId()) + "/" + name;
 }
 
 std::string UniqueName() { return "Orva.Test." + std::to_string(getpid()); }

@@ -13,6 +13,9 @@
 #include <cstdlib>
 #include <memory>
 
+#include "platform/file_descriptor.h"
+#include "platform/text.h"
+
 namespace pelmo::platform {
 namespace {
 
@@ -38,6 +41,16 @@ std::string FirstArgumentOf(const std::string& process) {
   return arguments.substr(0, arguments.find('\0'));
 }
 
+/// The file under a path that UTF-16 and JSON can hold too: a folder whose name is no UTF-8 gets
+/// another one, which lasts as long as this process.
+std::string SpeltInUtf8(const std::string& path) {
+  if (ToUtf8(ToWide(path)) == path) return path;
+  const size_t name = path.rfind('/');
+  const int folder = OpenDescriptor(path.substr(0, name), O_PATH | O_DIRECTORY).Release();
+  if (folder < 0) return path;
+  return "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(folder) + path.substr(name);
+}
+
 std::string FindLibraryPath() {
   Dl_info info;
   link_map* library = nullptr;
@@ -47,7 +60,7 @@ std::string FindLibraryPath() {
   }
   if (*library->l_name == 0) return ExecutablePath();  // linked into the program itself
   const std::unique_ptr<char, void (*)(void*)> path(realpath(library->l_name, nullptr), std::free);
-  return path ? PortablePath(path.get()) : std::string();
+  return path ? PortablePath(SpeltInUtf8(path.get())) : std::string();
 }
 
 /// The host may have loaded the library by a relative path, and may change its current folder

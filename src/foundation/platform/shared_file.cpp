@@ -85,6 +85,24 @@ struct NewFile {
   std::string name;
 };
 
+bool IsOwnFolder(const std::string& path) {
+  struct stat status;
+  return lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
+         status.st_uid == CurrentUserId();
+}
+
+/// The folder that was made while another user had taken the first name. It counts also when that
+/// name is free again. Empty when there is none.
+std::string FindFurtherFolder(const std::string& parent, const std::string& prefix) {
+  std::string found;
+  for (const FileInfo& entry : ListFolder(parent).value_or(std::vector<FileInfo>())) {
+    const std::string path = parent + "/" + entry.name;
+    if (!entry.name.starts_with(prefix) || !IsOwnFolder(path)) continue;
+    if (found.empty() || path < found) found = path;
+  }
+  return found;
+}
+
 }  // namespace
 
 std::unique_ptr<SharedFile> SharedFile::Open(const PathText& path) {
@@ -143,16 +161,27 @@ SharedFile::~SharedFile() {
   UnlockAndClose(descriptor_);
 }
 
+std::string OwnFolder(const std::string& parent) {
+  const std::string name = Scope() + "." + std::to_string(CurrentUserId());
+  const std::string first = parent + "/" + name;
+  if (IsOwnFolder(first)) return first;
+  if (const std::string further = FindFurtherFolder(parent, name + "."); !further.empty()) {
+    return further;
+  }
+  std::string path = first;
+  for (int number = 1; mkdir(path.c_str(), 0700) != 0; ++number) {
+    if (errno != EEXIST) return FailWith(), "";
+    if (IsOwnFolder(path)) break;  // another process of this user was faster
+    path = first + "." + std::to_string(number);
+  }
+  return path;
+}
+
 std::string SystemFolder() {
   if (const char* const folder = std::getenv("SystemRoot"); folder != nullptr && *folder != 0) {
     return folder;
   }
-  const std::string folder = "/tmp/" + Scope() + "." + std::to_string(CurrentUserId());
-  struct stat status;
-  if (mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) return FailWith(), "";
-  if (lstat(folder.c_str(), &status) != 0) return FailWith(), "";
-  if (!S_ISDIR(status.st_mode) || status.st_uid != CurrentUserId()) return FailWith(EACCES), "";
-  return PortablePath(folder);
+  return PortablePath(OwnFolder("/tmp"));
 }
 
 }  // namespace pelmo::platform

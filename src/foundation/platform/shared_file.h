@@ -41,9 +41,13 @@ class SharedFile {
   const std::span<std::byte> bytes_;
 };
 
-/// The folder in which programs of this user share files: the variable SystemRoot, else a folder of
-/// the user's own among the temporary files. Empty (last error) when that folder belongs to another
-/// user.
+/// This user's own folder below `parent`, which is a folder that all users may write to. It is
+/// called "orva.USER", or has a further name when another user has taken that one
+/// (docs/processes.md). A missing folder is made. Empty (last error) when that fails.
+std::string OwnFolder(const std::string& parent);
+
+/// The folder in which programs of this user share files: the variable SystemRoot, else the user's
+/// own folder below /tmp. Empty (last error) when it can't be made.
 std::string SystemFolder();
 
 }  // namespace pelmo::platform

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "platform/error.h"
+#include "platform/process.h"
 #include "platform/process_testing.h"
 
 namespace pelmo::platform {
@@ -85,6 +86,20 @@ TEST_F(SharedFileTest, IsNotSeenBeforeItsMakerLetsGo) {
   const auto file = SharedFile::Open(path);
   ASSERT_TRUE(file);
   EXPECT_EQ(file->bytes().size(), 8u);
+}
+
+// A file stands for what another user has put there.
+TEST_F(SharedFileTest, OwnFolderIsAFurtherOneWhereItsNameIsTaken) {
+  const std::string first = folder_ + "/" + Scope() + "." + std::to_string(CurrentUserId());
+  ASSERT_TRUE(ReplaceFile(first, ""));
+  ASSERT_TRUE(ReplaceFile(first + ".1", ""));
+  EXPECT_EQ(OwnFolder(folder_), first + ".2");
+  ASSERT_TRUE(DeleteFile(first));
+  EXPECT_EQ(OwnFolder(folder_), first + ".2") << "some use it already";
+  ASSERT_TRUE(RemoveFolder(first + ".2"));
+  EXPECT_EQ(OwnFolder(folder_), first);
+  EXPECT_EQ(OwnFolder(folder_), first);
+  EXPECT_EQ(OwnFolder(Path("missing")), "");
 }
 
 }  // namespace

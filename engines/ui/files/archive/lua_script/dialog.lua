@@ -3,21 +3,36 @@
 dialog = {}
 
 local host = obsu_hvb.qmf_ui.GetQMFUI()
-local open = {}
+local program = "Vandu\\orva-screen, the program beside the library that shows its windows, "
+local open = {}  -- by number: the function that is told when the dialog closes
 
 function dialog.ring()
   host:GetUILib():GetUIClock():Ring()
 end
 
--- The dialog's number, or nil when it cannot be shown. `on_close` names a function that is told when
--- somebody closes it, or when it is lost.
+-- The dialog's number, or nil when it cannot be shown. `on_close(id, is_lost)` is called when somebody
+-- closes it, or when it is lost with the program that shows it.
 function dialog.open(layout, on_close)
   local id = host:GetUILib():RestoreFromXMLFile((U8toCUIStr(layout)))
-  if id == 0 then return nil end
-  if next(open) == nil then host:AddInterval("dialog.ring", 0) end
-  open[id] = true
-  dialog.control(id):SetScriptFunction(Vandu.ESE_ON_DIALOG_CLOSE, (U8toCUIStr(on_close)))
+  if id == 0 then
+    obsu_hvb.qmf_ui.Log("[dialog]" .. program .. "is missing or cannot be started", true)
+    return nil
+  end
+  if next(open) == nil then host:AddInterval("dialog.ring", 100) end
+  open[id] = on_close
+  dialog.control(id):SetScriptFunction(Vandu.ESE_ON_DIALOG_CLOSE, (U8toCUIStr("dialog.on_close")))
   return id
+end
+
+function dialog.on_close(id, event)
+  local on_close = open[id]
+  if not on_close then return end
+  local is_lost = dialog.text(event, Vandu.PARAMID_RESULT) == "lost"
+  if is_lost then
+    obsu_hvb.qmf_ui.Log("[dialog]" .. program .. "has ended. It needs an X11 screen (DISPLAY), and the "
+      .. "packages libgtk-3-0, libwebkit2gtk-4.1-0 and libxcb-res0", true)
+  end
+  on_close(id, is_lost)
 end
 
 function dialog.show(id)

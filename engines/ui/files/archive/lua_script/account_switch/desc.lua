@@ -14,7 +14,7 @@ end
 
 function utility.open_account_switch(request)
   if id then dialog.close(id) end
-  id = dialog.open("account_switch.xml", "account_switch.on_no")
+  id = dialog.open("account_switch.xml", account_switch.on_no)
   if not id then error("the question cannot be shown") end
   local player = json.decode(request)
   dialog.find("switch_name", "ITStatic"):SetText((U8toCUIStr(player.nickname)))

@@ -15,7 +15,7 @@ end
 
 function utility.open_browser(request)
   if id then dialog.close(id) end
-  id = dialog.open("login.xml", "login.on_close")
+  id = dialog.open("login.xml", login.on_close)
   if not id then error("the login window cannot be shown") end
   local page = dialog.find("login_page", "IXBlinkWebBrowser")
   page:SetScriptFunction(Vandu.XBWB_JSCALL, (U8toCUIStr("login.on_call")))
@@ -33,8 +33,7 @@ function login.on_call(page, event)
   answer(dialog.text(event, Vandu.EPARAMID_XBWB_FUNC_JSON))
 end
 
-function login.on_close(closed, event)
+function login.on_close(closed, is_lost)
   if closed ~= id then return end
-  local is_lost = dialog.text(event, Vandu.PARAMID_RESULT) == "lost"
   answer(is_lost and '{"result":1}' or '{"user_cancel":true}')
 end

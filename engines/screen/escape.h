@@ -1,0 +1,13 @@
+// Lets Escape close a window, unless a control or a web page in it uses the key itself.
+#pragma once
+
+#include <gtk/gtk.h>
+
+namespace screen {
+
+void CloseWithEscape(GtkWindow* window);
+
+/// For a web page in such a window.
+void LetPageUseEscape(GtkWidget* page);
+
+}  // namespace screen
