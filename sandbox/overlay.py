@@ -26,6 +26,7 @@ SCHEMAS = Schemas(pathlib.Path(__file__).resolve().parent.parent / "schemas")
 FIRST_CHANNEL = 1_700_000_000
 LOOK_EVERY = 0.01  # seconds; nothing tells that the bus has something
 MOST_WAITING = 100  # packages; a channel has room for 22
+LONGEST_ANSWER = 250_000  # bytes; a longer one would wait for ever
 
 
 @contextlib.contextmanager
@@ -52,6 +53,8 @@ class Channel:
             raise
 
     def send(self, message):
+        if len(message) > LONGEST_ANSWER:
+            raise ValueError(f"an answer of {len(message)} bytes")
         self.waiting.append(message)
         self.flush()
 

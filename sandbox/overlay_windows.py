@@ -7,6 +7,7 @@ import overlay_pages
 
 ANSWER, GAME_PACKAGE = "orva.orva_cross_protocol.OrvaCrossMessage", "orva.orva_game_protocol.OrvaGameMessage"
 SUCCESS, FAILURE = 0, 1_010_001
+LONGEST_CALL = 100_000  # bytes; the platform's pipes to games take 102,392 a package
 CONFIRMED, CANCELLED, TIMED_OUT, CLOSED = 1, 2, 3, 4  # how notices end
 
 
@@ -18,7 +19,7 @@ class Window:
         self.overlay, self.game, self.number = overlay, game, next(self.numbers)
         overlay.windows[self.number] = self
         self.tell("open", process=overlay.processes[game][0], resizable=True, **{"title": "", **look})
-        self.tell("add", control=self.number, type="page")
+        self.tell("add", control=self.number, type="page", longest_call=LONGEST_CALL)
         self.navigate(address)
 
     def tell(self, command, **values):
@@ -94,12 +95,13 @@ class Page(Window):
         self.run("history.back()" if event["control"] == self.number + 1 else "location.reload()")
 
     def on_called(self, event):
+        value = event["json"]
         try:
-            value = json.loads(event["json"])
+            json.loads(value)  # and stays as the page has written it: another spelling may be longer
         except (ValueError, RecursionError):
-            value = event["json"]
+            value = json.dumps(value, ensure_ascii=False)
         self.reply("ORVA_CT_SEND_WEB_EVENT", "browser_web_event", event_name=event["name"],
-                   event_param=json.dumps({"data": value}, ensure_ascii=False))
+                   event_param=f'{{"data": {value}}}')
 
     def on_closed(self, event):
         super().on_closed(event)

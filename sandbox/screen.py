@@ -7,6 +7,7 @@ import subprocess
 
 PROGRAM = pathlib.Path(__file__).resolve().parent.parent / "build/orva/Vandu/orva-screen"
 LONGEST_PACKET = 128 * 1024
+PIECE, LAST_PIECE = b"+", b"="  # of a message that is longer
 
 
 class Screen:
@@ -23,15 +24,26 @@ class Screen:
         return self.socket.fileno()
 
     def tell(self, command, **values):
+        message = json.dumps({"command": command, **values}).encode()
+        size = LONGEST_PACKET - 1
+        packets = [PIECE + message[start:start + size] for start in range(0, len(message), size)]
+        packets[-1] = LAST_PIECE + packets[-1][1:]
         try:
-            self.socket.send(json.dumps({"command": command, **values}).encode())
+            for packet in packets if len(message) > LONGEST_PACKET else [message]:
+                self.socket.send(packet)
         except OSError:
             pass  # `hear` notices its end
 
     def hear(self):
         """The next event; None when the program has ended."""
-        try:
-            packet = self.socket.recv(LONGEST_PACKET)
-        except OSError:
-            packet = b""
-        return json.loads(packet) if packet else None
+        message, sign = b"", PIECE
+        while sign == PIECE:
+            try:
+                packet = self.socket.recv(LONGEST_PACKET)
+            except OSError:
+                packet = b""
+            if not packet:
+                return None
+            sign = packet[:1]
+            message += packet[1:] if sign in (PIECE, LAST_PIECE) else packet
+        return json.loads(message)

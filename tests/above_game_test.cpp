@@ -304,14 +304,14 @@ TEST_F(AboveGame, PagesOpenWithThePlayerSignedInAndCallTheGame) {
   OpenPage(1, "/web/friends.html");
   EXPECT_EQ(Created(), kSuccess);
   ASSERT_TRUE(Act("Friends", Keys(kInvite), "overlay-page"));
-  EXPECT_EQ(Called(), R"(invite {"data": {"by": "900001", "friend": "Bo"}})");
+  EXPECT_EQ(Called(), R"(invite {"data": {"by":"900001","friend":"Bo"}})");
 
   Order(fmt::format("account {}", kAccount + 1));
   Order(fmt::format("game {} {} {}", kGame, platform::CurrentProcessId(), kAccount + 1));
   Navigate(1, servers.Url("/web/friends.html?again"));
   EXPECT_EQ(Navigated(), kSuccess);
   ASSERT_TRUE(Act("Friends", Keys(kInvite)));
-  EXPECT_EQ(Called(), R"(invite {"data": {"by": "900002", "friend": "Bo"}})");
+  EXPECT_EQ(Called(), R"(invite {"data": {"by":"900002","friend":"Bo"}})");
   Navigate(1, "http://127.0.0.1:1/");
   EXPECT_EQ(Navigated(), kFailure);
 
@@ -322,6 +322,24 @@ TEST_F(AboveGame, PagesOpenWithThePlayerSignedInAndCallTheGame) {
   EXPECT_EQ(std::system("xdotool key g"), 0);
   EXPECT_TRUE(PumpUntil([] { return window_->HasHeardKey(); }, OrvaFireEvents))
       << "the game has the keyboard again";
+}
+
+TEST_F(AboveGame, APageThatSaysTooMuchIsNotLostWithoutAWord) {
+  constexpr size_t kMost = 100'000 - std::string_view("goods").size();
+  const struct {
+    std::string letter;
+    size_t count;
+    std::string heard;
+  } kCases[] = {{"x", kMost, R"(goods {"data": ")" + std::string(kMost, 'x') + R"("})"},
+                {"x", kMost + 1, R"(goods {"data": "RangeError"})"},
+                {"%22", kMost, "goods "}};  // no JSON, and twice as long as such
+  for (const auto& [letter, count, heard] : kCases) {
+    OpenPage(1, fmt::format("/web/greedy.html?letter={}&letters={}", letter, count));
+    EXPECT_EQ(Created(), kSuccess);
+    EXPECT_TRUE(Called() == heard) << letter << count;
+    ClosePage(1);
+    EXPECT_EQ(Closed(), kSuccess);
+  }
 }
 
 TEST_F(AboveGame, EveryRequestIsAnswered) {

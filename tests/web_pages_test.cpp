@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
+#include <filesystem>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -221,6 +222,39 @@ TEST_F(Game, IsNotStoppedByAPageThatAsksThePlayer) {
   EXPECT_TRUE(WaitFor("loaded /status/401")) << "without a password";
 }
 
+TEST_F(Game, RefusesWhatAPageMayNotHave) {
+  Open(web + "/web/greedy.html");
+  for (const char16_t* wish : {u"place", u"camera", u"mouse", u"drag"}) {
+    page_->AddJsEventListener(wish);
+  }
+  ASSERT_TRUE(WaitFor("loaded /web/greedy.html"));
+  page_->HandleWindowMessage(0x7, 0, 0, 0);
+  Click(40, 115);  // which also begins a download
+  for (const char* wish : {"place", "camera", "mouse"}) {
+    EXPECT_TRUE(WaitFor(std::string(wish) + " refused")) << testing::PrintToString(events_);
+  }
+  constexpr uint32_t kLink = 35 << 16 | 60, kBesideIt = 300 << 16 | 400;
+  page_->HandleWindowMessage(0x201, 1, kLink, 0);
+  page_->HandleWindowMessage(0x200, 1, kBesideIt, 0);
+  EXPECT_TRUE(WaitFor("drag refused"));
+  page_->HandleWindowMessage(0x202, 0, kBesideIt, 0);
+}
+
+TEST_F(Game, GivesAndGetsValuesOfAnyLength) {
+  Open(web + "/web/greedy.html");
+  page_->AddJsEventListener(u"goods");
+  ASSERT_TRUE(WaitFor("loaded /web/greedy.html"));
+  std::string goods;
+  for (int i = 0; goods.size() < 1'000'000; ++i) goods += "{\"剑\": " + std::to_string(i) + "}";
+  page_->ExecuteScriptEvent(u"goods", Utf8ToWide(goods).c_str());
+  page_->ExecuteScriptEvent(u"goods", u"more");
+  ASSERT_TRUE(WaitFor("goods more"));
+  EXPECT_EQ(std::ranges::count(TakeEvents(), "goods " + goods), 1);
+  const std::string address = "/web/shop.html#" + std::string(200'000, 'x');
+  page_->Navigate(Utf8ToWide(web + address).c_str());
+  EXPECT_TRUE(WaitFor("loaded " + address));
+}
+
 TEST_F(Game, HasOnePictureAtATimeForAsLongAsItLikes) {
   Open(web + "/web/shop.html");
   page_->AddJsEventListener(u"buy");
@@ -314,11 +348,28 @@ TEST_F(Game, HearsOnceOfEachAddressThatLeadsNowhere) {
   EXPECT_EQ(std::ranges::count(events_, "loaded /web/shop.html"), 1);
 }
 
+/// Where pages would leave their downloads.
+class Home final : public testing::Environment {
+ public:
+  void SetUp() override { setenv("HOME", folder_.c_str(), 1); }
+  void TearDown() override {
+    EXPECT_FALSE(std::filesystem::exists(folder_ / "gift.txt"));
+    std::filesystem::remove_all(folder_);
+  }
+
+ private:
+  const std::filesystem::path folder_ = [] {
+    std::string name = std::filesystem::temp_directory_path() / "orva-home-XXXXXX";
+    return std::filesystem::path(mkdtemp(name.data()));
+  }();
+};
+
 }  // namespace
 
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
   if (argc < 3) return 2;
+  testing::AddGlobalTestEnvironment(new Home);
   folder = argv[1];
   web = argv[2];
   if (argc > 3) pictures = argv[3];

@@ -118,6 +118,12 @@ TEST_F(LoginWindow, EndsWithTheProgramThatShowsIt) {
   EXPECT_TRUE(result_->cancel);
 }
 
+TEST_F(LoginWindow, OutlivesAShortOutage) {
+  Open(web + "/web/outage");
+  ASSERT_TRUE(Act("Sign in to Pelmo", kAda + "xdotool key Return", [&] { return HasAnswered(); }));
+  EXPECT_FALSE(result_->error);
+}
+
 TEST_F(LoginWindow, RefusesWhatIsNoWebAddress) {
   for (const char* address : {"file:///etc/passwd", "javascript:alert(1)", ""}) {
     EXPECT_FALSE(GetLoginWindow()->Navigate(address, nullptr)) << address;

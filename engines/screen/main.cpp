@@ -12,6 +12,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "channel.h"
 #include "window.h"
@@ -21,6 +22,7 @@ namespace {
 
 constexpr int kSocket = 0;
 constexpr size_t kLongestPacket = 128 * 1024;
+constexpr char kPiece = '+', kLastPiece = '=';  // of a message that is longer
 
 /// -1 at the end. `memory` receives the descriptor that came along, or -1.
 ssize_t Receive(std::string* packet, int* memory) {
@@ -40,15 +42,24 @@ ssize_t Receive(std::string* packet, int* memory) {
   return size > 0 ? size : -1;
 }
 
-void RunPacket(std::string_view packet, int memory) {
+void RunMessage(std::string_view message, int memory) {
   Json::Value command;
-  if (!ReadJson(packet, &command) || !command.isObject()) return;
+  const size_t end = message.find('\n');
+  if (!ReadJson(message.substr(0, end), &command) || !command.isObject()) return;
   command["memory"] = memory;
+  if (end != message.npos) command["text"] = std::string(message.substr(end + 1));
   try {
     Run(command);
   } catch (const Json::Exception& error) {
     g_warning("a command that cannot be read: %s", error.what());
   }
+}
+
+void TakePacket(std::string_view packet, int memory) {
+  static std::string begun;
+  if (packet.front() != kPiece && packet.front() != kLastPiece) return RunMessage(packet, memory);
+  begun += packet.substr(1);
+  if (packet.front() == kLastPiece) RunMessage(std::exchange(begun, {}), memory);
 }
 
 gboolean OnPacket(gint, GIOCondition, gpointer) {
@@ -59,22 +70,34 @@ gboolean OnPacket(gint, GIOCondition, gpointer) {
     gtk_main_quit();
     return G_SOURCE_REMOVE;
   }
-  RunPacket({packet.data(), static_cast<size_t>(size)}, memory);
+  TakePacket({packet.data(), static_cast<size_t>(size)}, memory);
   if (memory >= 0) close(memory);
   return G_SOURCE_CONTINUE;
 }
 
+void SendPacket(std::string_view packet) {
+  send(kSocket, packet.data(), packet.size(), MSG_NOSIGNAL);
+}
+
 }  // namespace
 
-void Send(const Json::Value& event) {
+std::string WriteJson(const Json::Value& value) {
   static const Json::StreamWriterBuilder& writer = [] {
     auto& compact = *new Json::StreamWriterBuilder;
     compact["indentation"] = "";
     return std::ref(compact);
   }();
-  const std::string packet = Json::writeString(writer, event);
-  if (packet.size() > kLongestPacket) return;
-  send(kSocket, packet.data(), packet.size(), MSG_NOSIGNAL);
+  return Json::writeString(writer, value);
+}
+
+void Send(const Json::Value& event) {
+  const std::string message = WriteJson(event);
+  if (message.size() <= kLongestPacket) return SendPacket(message);
+  constexpr size_t kPieceSize = kLongestPacket - 1;
+  for (size_t sent = 0; sent < message.size(); sent += kPieceSize) {
+    const char sign = message.size() - sent > kPieceSize ? kPiece : kLastPiece;
+    SendPacket(sign + message.substr(sent, kPieceSize));
+  }
 }
 
 bool ReadJson(std::string_view text, Json::Value* value) {

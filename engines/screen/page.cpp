@@ -3,6 +3,8 @@
 #include <json/value.h>
 #include <webkit2/webkit2.h>
 
+#include <algorithm>
+#include <string>
 #include <utility>
 
 #include "channel.h"
@@ -12,15 +14,22 @@ namespace {
 
 constexpr const char* kWorld = "orva";
 
-/// What a page can call: orva.call("name", "{...}").
-constexpr const char* kPageScript = R"(
-  window.orva = Object.freeze({call: (name, json) => document.dispatchEvent(
-      new CustomEvent('orva-call', {detail: JSON.stringify([String(name), String(json)])}))});
-)";
-/// Runs in a world of its own, which neither the page nor a frame inside it can reach.
+/// What a page can call: orva.call("name", "{...}"). The script takes the most bytes of a call.
+constexpr const char* kPageScript = R"((longest => {
+  const encoder = new TextEncoder();
+  const call = (name, json) => {
+    const texts = [String(name), String(json)];
+    const size = encoder.encode(texts.join('')).length;
+    if (size > longest) throw new RangeError(`orva.call: ${size} bytes, of at most ${longest}`);
+    document.dispatchEvent(new CustomEvent('orva-call', {detail: JSON.stringify(texts)}));
+  };
+  window.orva = Object.freeze({call});
+}))";
+/// Runs in a world of its own, which neither the page nor a frame inside it can reach. A text may
+/// end in the middle of an emoji, which no JSON reader takes.
 constexpr const char* kListener = R"(
   document.addEventListener('orva-call', event => {
-    const [name, json] = JSON.parse(event.detail);
+    const [name, json] = JSON.parse(event.detail).map(text => text.toWellFormed());
     window.webkit.messageHandlers.orva.postMessage(
         JSON.stringify([name, json, location.href]).replace(/[^\x20-\x7e]/g,
             c => '\\u' + c.charCodeAt(0).toString(16).padStart(4, '0')));
@@ -30,9 +39,20 @@ constexpr const char* kListener = R"(
 /// A page that is asked for can fail with a connection that the browser opened ahead and gave up.
 constexpr int kLoadsAgain = 5;
 
+constexpr unsigned kFirstPause = 1, kLongestPause = 16;  // s, before a page is asked for again
+
 struct Page {
+  ~Page() { StopWaiting(); }
+  void StopWaiting() {
+    if (timer != 0) g_source_remove(std::exchange(timer, 0));
+  }
+
   unsigned control;
+  std::string address = {};  // that `Navigate` was given
   std::string ca_file = {};
+  bool is_insistent = false;
+  unsigned pause = kFirstPause;
+  unsigned timer = 0;          // until the page is asked for again
   std::string asked_for = {};  // until it comes or fails
   int loads_again = 0;         // how often it still may
   bool has_failed = false;     // a load, whose end is still told
@@ -79,6 +99,7 @@ void OnLoad(WebKitWebView* view, WebKitLoadEvent load, gpointer) {
   }
   if (load != WEBKIT_LOAD_FINISHED) return;
   if (std::exchange(page.has_failed, false) || page.is_error_page) return;
+  page.pause = kFirstPause;
   const char* address = webkit_web_view_get_uri(view);
   SendLoaded(page, address != nullptr ? address : "");
 }
@@ -105,9 +126,24 @@ bool IsPicture(WebKitWebView* view) {
 }
 
 void Load(WebKitWebView* view, const std::string& address) {
+  StateOf(view).StopWaiting();
   webkit_web_view_load_uri(view, address.c_str());
   const char* spelled = webkit_web_view_get_uri(view);  // as the browser does
   StateOf(view).asked_for = spelled != nullptr ? spelled : "";
+}
+
+/// Nobody can load the page of a sign-in window again, which would keep its error for ever.
+void LoadAgainLater(WebKitWebView* view) {
+  Page& page = StateOf(view);
+  if (!page.is_insistent) return;
+  page.StopWaiting();
+  const auto load = +[](gpointer self) -> gboolean {
+    StateOf(self).timer = 0;  // it ends here
+    Load(WEBKIT_WEB_VIEW(self), StateOf(self).address);
+    return G_SOURCE_REMOVE;
+  };
+  page.timer = g_timeout_add_seconds(page.pause, load, view);
+  page.pause = std::min(2 * page.pause, kLongestPause);
 }
 
 /// The browser may give up an address together with the one before it, without a word.
@@ -123,6 +159,7 @@ gboolean LoadIfGivenUp(gpointer widget) {
     Load(view, address);
   } else {
     SendFailure(view, address.c_str(), "The page does not come.");
+    LoadAgainLater(view);
   }
   return G_SOURCE_REMOVE;
 }
@@ -157,6 +194,7 @@ gboolean OnFailure(WebKitWebView* view, WebKitLoadEvent, char* address, GError* 
   if (IsPicture(view)) return TRUE;
   page.error_page_follows = !g_error_matches(
       error, WEBKIT_POLICY_ERROR, WEBKIT_POLICY_ERROR_FRAME_LOAD_INTERRUPTED_BY_POLICY_CHANGE);
+  if (page.error_page_follows) LoadAgainLater(view);
   return FALSE;
 }
 
@@ -167,7 +205,9 @@ void OnCrash(WebKitWebView* view, WebKitWebProcessTerminationReason, gpointer) {
   constexpr const char* kText = "The page has crashed.";
   const char* address = webkit_web_view_get_uri(view);
   SendFailure(view, address, kText);
+  StateOf(view).error_page_follows = true;
   webkit_web_view_load_alternate_html(view, kText, address, nullptr);
+  LoadAgainLater(view);
 }
 
 /// A link that wants a window of its own would lead nowhere.
@@ -176,6 +216,11 @@ GtkWidget* OnNewWindow(WebKitWebView* view, WebKitNavigationAction* action, gpoi
     webkit_web_view_load_request(view, webkit_navigation_action_get_request(action));
   }
   return nullptr;
+}
+
+/// Nobody has asked for the file, and it could replace one that the player has.
+void OnDownload(WebKitWebContext*, WebKitDownload* download, gpointer) {
+  webkit_download_cancel(download);
 }
 
 bool IsVouchedFor(GTlsCertificate* certificate, const std::string& host,
@@ -220,15 +265,17 @@ void AddScript(WebKitUserContentManager* content, const char* code, const char* 
 
 }  // namespace
 
-GtkWidget* NewPage(unsigned control) {
+GtkWidget* NewPage(unsigned control, unsigned longest_call) {
   WebKitWebContext* session = webkit_web_context_new_ephemeral();
   WebKitUserContentManager* content = webkit_user_content_manager_new();
   AddScript(content, kListener, kWorld);
-  AddScript(content, kPageScript, nullptr);
+  const std::string script = kPageScript + ("(" + std::to_string(longest_call) + ")");
+  AddScript(content, script.c_str(), nullptr);
   auto* view = GTK_WIDGET(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", session,
                                        "user-content-manager", content, nullptr));
   g_object_set_data_full(G_OBJECT(view), "page", new Page{control},
                          [](gpointer page) { delete static_cast<Page*>(page); });
+  g_signal_connect(session, "download-started", G_CALLBACK(OnDownload), nullptr);
   g_signal_connect(content, "script-message-received::orva", G_CALLBACK(OnCall), view);
   webkit_user_content_manager_register_script_message_handler_in_world(content, "orva", kWorld);
   g_signal_connect(view, "load-changed", G_CALLBACK(OnLoad), nullptr);
@@ -244,10 +291,15 @@ GtkWidget* NewPage(unsigned control) {
   return view;
 }
 
-void Navigate(GtkWidget* page, const std::string& address, const std::string& ca_file) {
-  StateOf(page).ca_file = ca_file;
-  StateOf(page).loads_again = kLoadsAgain;
-  Load(WEBKIT_WEB_VIEW(page), address);
+void Navigate(GtkWidget* view, const std::string& address, const std::string& ca_file,
+              bool is_insistent) {
+  Page& page = StateOf(view);
+  page.address = address;
+  page.ca_file = ca_file;
+  page.is_insistent = is_insistent;
+  page.pause = kFirstPause;
+  page.loads_again = kLoadsAgain;
+  Load(WEBKIT_WEB_VIEW(view), address);
 }
 
 void StopLoad(GtkWidget* page) {

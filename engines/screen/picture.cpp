@@ -3,7 +3,9 @@
 #include <sys/mman.h>
 #include <webkit2/webkit2.h>
 
+#include <algorithm>
 #include <deque>
+#include <string_view>
 #include <utility>
 
 #include "channel.h"
@@ -158,6 +160,13 @@ gboolean OnPassword(GtkWidget*, WebKitAuthenticationRequest* request, gpointer) 
   return TRUE;
 }
 
+/// A page asks for the mouse, the player's place or the right to show notices. The browser would
+/// give it the mouse, and end with an error of the X server, since the page has no window.
+gboolean OnRequest(GtkWidget*, WebKitPermissionRequest* request, gpointer) {
+  webkit_permission_request_deny(request);
+  return TRUE;
+}
+
 /// The other side has sent memory for a picture of this size.
 void SetView(GtkWidget* page, const Json::Value& command) {
   Picture next{.width = command["width"].asInt(), .height = command["height"].asInt()};
@@ -266,8 +275,9 @@ void Key(GtkWidget* page, const Json::Value& command) {
   Give(page, event);
 }
 
-void Script(GtkWidget* page, const Json::Value& command) {
-  RunScript(page, command["code"].asString());
+void Raise(GtkWidget* page, const Json::Value& command) {
+  RunScript(page, "window.dispatchEvent(new CustomEvent(" + WriteJson(command["name"].asString()) +
+                      ", {detail: " + WriteJson(command["text"].asString()) + "}))");
 }
 
 /// The browser has a queue for the mouse, another one for keys and none for scripts, so that a key
@@ -313,6 +323,47 @@ void Zoom(GtkWidget* page, const Json::Value& command) {
   webkit_web_view_set_zoom_level(WEBKIT_WEB_VIEW(page), command["level"].asDouble());
 }
 
+gboolean CancelDrag(gpointer drag) {
+  gtk_drag_cancel(GDK_DRAG_CONTEXT(drag));
+  return G_SOURCE_REMOVE;
+}
+
+/// A frame that may not run scripts begins its drags all the same.
+void OnDrag(GtkWidget*, GdkDragContext* drag, gpointer) {
+  g_idle_add_full(G_PRIORITY_HIGH, CancelDrag, g_object_ref(drag), g_object_unref);
+}
+
+/// A drag would take the mouse away from the whole desktop, for a page that is not on it.
+void ForbidDrags(GtkWidget* page) {
+  constexpr const char* kScript =
+      "window.addEventListener('dragstart', event => event.preventDefault(), true);";
+  WebKitUserScript* script = webkit_user_script_new_for_world(
+      kScript, WEBKIT_USER_CONTENT_INJECT_ALL_FRAMES, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START,
+      "orva-drags", nullptr, nullptr);
+  webkit_user_content_manager_add_script(
+      webkit_web_view_get_user_content_manager(WEBKIT_WEB_VIEW(page)), script);
+  webkit_user_script_unref(script);
+  g_signal_connect(page, "drag-begin", G_CALLBACK(OnDrag), nullptr);
+}
+
+/// Turns off what the browser cannot do for a page that is on no screen.
+void TurnFeaturesOff(GtkWidget* page) {
+  constexpr std::string_view kOff[] = {
+      "DataListElement",  // the proposals for a field open in a corner of the player's screen
+      "InputTypeDate",    // a click into the field makes the browser use memory that it has freed
+      "InputTypeDateTimeLocal",
+      "MediaDevices"};  // a page that asks for the camera never gets an answer
+  WebKitSettings* settings = webkit_web_view_get_settings(WEBKIT_WEB_VIEW(page));
+  WebKitFeatureList* features = webkit_settings_get_all_features();
+  for (gsize i = 0; i < webkit_feature_list_get_length(features); ++i) {
+    WebKitFeature* feature = webkit_feature_list_get(features, i);
+    if (std::ranges::count(kOff, webkit_feature_get_identifier(feature)) > 0) {
+      webkit_settings_set_feature_enabled(settings, feature, FALSE);
+    }
+  }
+  webkit_feature_list_unref(features);
+}
+
 void HideScrollBars(GtkWidget* page) {
   WebKitUserStyleSheet* style = webkit_user_style_sheet_new(
       "::-webkit-scrollbar { display: none }", WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
@@ -332,7 +383,7 @@ const std::map<std::string, void (*)(GtkWidget*, const Json::Value&)> kPictureCo
     {"wheel", InTurn<Wheel>},
     {"focus", InTurn<Focus>},
     {"key", InTurn<Key>},
-    {"script", InTurn<Script>},
+    {"event", InTurn<Raise>},
     {"zoom", Zoom},
     {"back", Plain<webkit_web_view_go_back>},
     {"forward", Plain<webkit_web_view_go_forward>},
@@ -348,6 +399,8 @@ GtkWidget* NewPicturePage(unsigned control, bool has_scroll_bars) {
   // Its keys are text already, and no input method is to take them again.
   webkit_web_view_set_input_method_context(WEBKIT_WEB_VIEW(page), nullptr);
   if (!has_scroll_bars) HideScrollBars(page);
+  ForbidDrags(page);
+  TurnFeaturesOff(page);
   g_signal_connect(page, "realize", G_CALLBACK(OnRealize), nullptr);
   g_signal_connect(page, "load-changed", G_CALLBACK(OnLoad), nullptr);
   g_signal_connect(page, "notify::title", G_CALLBACK(OnTitle), nullptr);
@@ -355,8 +408,10 @@ GtkWidget* NewPicturePage(unsigned control, bool has_scroll_bars) {
   g_signal_connect(page, "script-dialog", G_CALLBACK(OnQuestion), nullptr);
   g_signal_connect(page, "show-option-menu", G_CALLBACK(OnList), nullptr);
   g_signal_connect(page, "authenticate", G_CALLBACK(OnPassword), nullptr);
+  g_signal_connect(page, "permission-request", G_CALLBACK(OnRequest), nullptr);
   // These would open on the player's screen, too, and stay there when the page goes.
-  for (const char* request : {"context-menu", "print", "run-file-chooser", "run-color-chooser"}) {
+  for (const char* request :
+       {"context-menu", "print", "run-file-chooser", "run-color-chooser", "enter-fullscreen"}) {
     g_signal_connect(page, request, G_CALLBACK(+[]() -> gboolean { return TRUE; }), nullptr);
   }
   g_signal_connect(webkit_web_view_get_back_forward_list(WEBKIT_WEB_VIEW(page)), "changed",

@@ -157,7 +157,8 @@ GtkWidget* NewControl(const Json::Value& command) {
   if (type == "button") return NewButton(command);
   if (type == "picture") return gtk_image_new();
   if (type == "page") {
-    GtkWidget* page = NewPage(command["control"].asUInt());
+    GtkWidget* page =
+        NewPage(command["control"].asUInt(), command.get("longest_call", kLongestCall).asUInt());
     LetPageUseEscape(page);
     return page;
   }
@@ -247,7 +248,8 @@ void SetPicture(GtkWidget* widget, const Json::Value& command) {
 }
 
 void NavigatePage(GtkWidget* widget, const Json::Value& command) {
-  Navigate(widget, command["address"].asString(), command["ca_file"].asString());
+  Navigate(widget, command["address"].asString(), command["ca_file"].asString(),
+           command["insistent"].asBool());
 }
 
 void RunPageScript(GtkWidget* widget, const Json::Value& command) {

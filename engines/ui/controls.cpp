@@ -158,6 +158,7 @@ class Browser final : public ControlOf<Vandu::IXBlinkWebBrowser> {
     Json::Value values;
     values["address"] = address_;
     values["ca_file"] = CaFile();
+    values["insistent"] = true;
     Send("navigate", values);
     return true;
   }

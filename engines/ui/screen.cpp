@@ -24,7 +24,6 @@ Screen& Screen::Instance() {
 
 bool Screen::Start() {
   if (program_) return true;
-  is_lost_ = false;
   program_ = PartnerProgram::Start(Beside("orva-screen"),
                                    {"GDK_BACKEND=x11", "WEBKIT_DISABLE_COMPOSITING_MODE=1"});
   return program_ != nullptr;
@@ -32,18 +31,18 @@ bool Screen::Start() {
 
 void Screen::Send(const char* command, Json::Value values) {
   values["command"] = command;
-  if (program_ && !program_->Send(pelmo::JsonValueToString(values))) is_lost_ = true;
+  if (program_) program_->Send(pelmo::JsonValueToString(values));
 }
 
 void Screen::Receive(const std::function<void(const Json::Value&)>& on_event,
                      const std::function<void()>& on_end) {
-  std::string packet;
+  std::string message;
   while (program_) {
-    const PartnerProgram::State state = program_->Receive(&packet);
-    if (state == PartnerProgram::State::kPacket) {
+    const PartnerProgram::State state = program_->Receive(&message);
+    if (state == PartnerProgram::State::kMessage) {
       Json::Value event;
-      if (pelmo::ParseJsonString(packet, &event) && event.isObject()) on_event(event);
-    } else if (state == PartnerProgram::State::kEnded || is_lost_) {
+      if (pelmo::ParseJsonString(message, &event) && event.isObject()) on_event(event);
+    } else if (state == PartnerProgram::State::kEnded) {
       program_.reset();
       on_end();
     } else {

@@ -28,7 +28,6 @@ class Screen {
 
  private:
   std::unique_ptr<pelmo::platform::PartnerProgram> program_;
-  bool is_lost_ = false;  // it takes nothing any more
 };
 
 }  // namespace ui

@@ -128,11 +128,12 @@ void Page::SetEventSink(WebRender::IXBlinkWebBrowserEvent* sink) {
 }
 
 void Page::ExecuteScriptEvent(const char16_t* name, const char16_t* value) {
-  Json::Value script;
-  script["code"] = "window.dispatchEvent(new CustomEvent(" +
-                   pelmo::JsonValueToString(pelmo::WideToUtf8(name)) +
-                   ", {detail: " + pelmo::JsonValueToString(pelmo::WideToUtf8(value)) + "}))";
-  Tell("script", std::move(script));
+  const std::string detail = pelmo::WideToUtf8(value);
+  Json::Value event;
+  event["control"] = number_;
+  event["name"] = pelmo::WideToUtf8(name);
+  std::lock_guard lock(mutex_);
+  if (run_ != 0) program_.Send(run_, "event", std::move(event), nullptr, detail);
 }
 
 bool Page::Navigate(const char16_t* url) {

@@ -25,20 +25,16 @@ uint32_t Program::Start() {
 }
 
 void Program::Send(uint32_t run, const char* command, Json::Value values,
-                   std::shared_ptr<pelmo::platform::SharedBuffer> memory) {
-  constexpr size_t kMostWaiting = 10'000;
+                   std::shared_ptr<pelmo::platform::SharedBuffer> memory, std::string_view text) {
   values["command"] = command;
   std::lock_guard lock(mutex_);
   if (!run_ || run_->number != run) return;
-  run_->waiting.push_back({pelmo::JsonValueToString(values), std::move(memory)});
-  Flush(*run_);
-  if (run_->is_ready && run_->waiting.size() > kMostWaiting) run_->partner->HangUp();
-}
-
-void Program::Flush(Run& run) {
-  while (run.is_ready && !run.waiting.empty() &&
-         run.partner->Send(run.waiting.front().text, run.waiting.front().memory.get())) {
-    run.waiting.pop_front();
+  std::string message = pelmo::JsonValueToString(values);
+  if (!text.empty()) message.append("\n").append(text);
+  if (run_->is_ready) {
+    run_->partner->Send(std::move(message), std::move(memory));
+  } else {
+    run_->waiting.push_back({std::move(message), std::move(memory)});
   }
 }
 
@@ -76,22 +72,29 @@ void Program::Serve(const std::shared_ptr<Run>& run) {
 
 /// Until the program ends, or is stopped.
 void Program::Listen(const std::shared_ptr<Run>& run) {
-  std::string packet;
+  std::string message;
   for (;;) {
-    const PartnerProgram::State state = run->partner->Receive(&packet);
+    const PartnerProgram::State state = run->partner->Receive(&message);
     if (state == PartnerProgram::State::kEnded) return;
+    if (state == PartnerProgram::State::kNothingYet) {
+      run->partner->Wait();
+      continue;
+    }
     Json::Value event;
-    const bool is_event = state == PartnerProgram::State::kPacket &&
-                          pelmo::ParseJsonString(packet, &event) && event.isObject();
-    const bool is_ready = is_event && event["event"] == "ready";
-    if (is_event && !is_ready) on_event_(event);
+    if (!pelmo::ParseJsonString(message, &event) || !event.isObject()) continue;
+    if (event["event"] == "ready") {
+      SendWaiting(*run);
+    } else {
+      on_event_(event);
+    }
+  }
+}
 
-    std::unique_lock lock(mutex_);
-    run->is_ready |= is_ready;
-    Flush(*run);
-    const bool has_more = run->is_ready && !run->waiting.empty();
-    lock.unlock();
-    if (state == PartnerProgram::State::kNothingYet) run->partner->Wait(has_more ? 10ms : 1h);
+void Program::SendWaiting(Run& run) {
+  std::lock_guard lock(mutex_);
+  run.is_ready = true;
+  for (Command& command : std::exchange(run.waiting, {})) {
+    run.partner->Send(std::move(command.text), std::move(command.memory));
   }
 }
 

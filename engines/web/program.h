@@ -3,11 +3,12 @@
 
 #include <json/value.h>
 
-#include <deque>
 #include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "platform/partner_program.h"
 #include "platform/thread.h"
@@ -25,15 +26,16 @@ class Program {
   void SetPath(std::string path);
   /// The run that goes on, or a new one.
   uint32_t Start();
-  /// Does not wait; in their order. A run that has ended takes nothing, and one that takes nothing
-  /// is ended.
+  /// Does not wait; in their order. A run that has ended takes nothing. `text` goes as it is: JSON
+  /// would cost the game's thread 20 ms for each megabyte.
   void Send(uint32_t run, const char* command, Json::Value values,
-            std::shared_ptr<pelmo::platform::SharedBuffer> memory = nullptr);
+            std::shared_ptr<pelmo::platform::SharedBuffer> memory = nullptr,
+            std::string_view text = {});
   /// Not to be called on its thread.
   void Stop();
 
  private:
-  struct Packet {
+  struct Command {
     std::string text;
     std::shared_ptr<pelmo::platform::SharedBuffer> memory;
   };
@@ -41,12 +43,12 @@ class Program {
     uint32_t number;
     std::unique_ptr<pelmo::platform::PartnerProgram> partner = {};
     bool is_ready = false;
-    std::deque<Packet> waiting = {};
+    std::vector<Command> waiting = {};  // until it is ready
   };
 
   void Serve(const std::shared_ptr<Run>& run);
   void Listen(const std::shared_ptr<Run>& run);
-  void Flush(Run& run);
+  void SendWaiting(Run& run);
 
   const std::function<void(const Json::Value&)> on_event_;
   const std::function<void(uint32_t)> on_end_;

@@ -25,7 +25,9 @@ namespace pelmo {
 
 // Both kinds of pages.
 
-/// A page has called `orva.call(event_name, event_value)`. In a window, the value is JSON.
+/// A page has called `orva.call(event_name, event_value)`. In a window, the value is JSON. Name and
+/// value have at most 16 MiB together, in a window 100,000 bytes: a longer call throws a
+/// `RangeError` in the page.
 struct JavascriptEventResult : OrvaEvent<kJavascriptEventResult> {
   OrvaBaseString event_name;
   OrvaBaseString event_value;
@@ -175,7 +177,7 @@ class IOrvaBrowserHelper {
                                            const BrowserWindowOptions& options,
                                            OrvaResult* result) = 0;
   /// A page that the game draws. Each address that it goes to is answered by a
-  /// `BrowserRenderNavigateResult`.
+  /// `BrowserRenderNavigateResult`, unless `StopLoad` or the next address comes first.
   virtual IOrvaBrowserRender* CreateCustomerDrawBrowser(const OrvaBaseString& url,
                                                         const OrvaBaseString& user_data,
                                                         const BrowserRenderOptions* options,

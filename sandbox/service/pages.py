@@ -8,6 +8,7 @@
   /web/wish_play?hvbid=ID  the games that an account wishes to play
   /quality                 takes quality reports
   /web/leave?to=ADDRESS    leads somewhere else
+  /web/outage              leads to the sign-in page, but cuts all connections of its first second
 """
 import asyncio
 import json
@@ -31,6 +32,7 @@ def make_picture(width, height):
 
 
 PICTURE = make_picture(320, 240)
+outages = []  # when the page was asked for
 
 
 async def picture(request):
@@ -66,6 +68,13 @@ async def leave(request):
     raise web.HTTPFound(request.query["to"])
 
 
+async def outage(request):
+    outages.append(time.monotonic())
+    if time.monotonic() < outages[0] + 1:
+        request.transport.close()
+    raise web.HTTPFound("/web/index.html")
+
+
 async def unix_time(request):
     return web.Response(text=str(int(time.time())))
 
@@ -94,6 +103,6 @@ def routes(reports):
 
     return [web.get("/pictures/{name}.png", picture), web.get("/status/{code}", status),
             web.get("/cut", cut_page), web.get("/slow", slow), web.get("/hang", hang),
-            web.get("/web/leave", leave),
+            web.get("/web/leave", leave), web.get("/web/outage", outage),
             web.get("/web/server/unix_time", unix_time), web.get("/web/wish_play", wish_play),
             web.post("/quality", quality)]

@@ -155,6 +155,15 @@ GameMessage TextWindowGone(OrvaGameID game_id) {
   return answer;
 }
 
+/// The game hears of a call that is too long for its pipe as of one that cannot be read.
+void DropLongValue(GameMessage* answer) {
+  if (answer->cmd() != ORVA_TG_SEND_WEB_EVENT) return;
+  const size_t size = answer->ByteSizeLong();
+  if (size <= OrvaNamedPipe::kLargestPackage) return;
+  ORVA_LOG(kError, "[OverlayLink]TakePageAnswer, a page's call of {} bytes is too long", size);
+  answer->mutable_browser_web_event()->set_event_param("");
+}
+
 }  // namespace
 
 OverlayLink& OverlayLink::Instance() {
@@ -307,6 +316,7 @@ void OverlayLink::TakePageAnswer(const PageKey& key, GameMessage answer) {
   const auto page = pages_.find(key);
   if (page == pages_.end()) return;
   WithPageRecord(answer, [&](auto& record) { record.set_browser_id(page->second.number); });
+  DropLongValue(&answer);
   NamedPipeMgr::Instance().SendToOne(page->second.pipe_id, answer);
   if (answer.cmd() == ORVA_TG_CREATE_BROWSER_RESPONSE &&
       answer.create_browser_response().result() == kSuccess) {
