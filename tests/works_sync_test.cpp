@@ -4,6 +4,8 @@
 //   works_sync_test LIBRARY --put DATA WORK VERSION CONTENT    what such a process does: it prints
 //   works_sync_test LIBRARY --get DATA WORK                    the work's number and the result
 //   works_sync_test LIBRARY --look DATA WORK                   only asks for the work's folder
+//   works_sync_test LIBRARY --insist DATA WORK VERSION CONTENT WEB
+//                                                              --put, cut off again and again
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/wait.h>
@@ -35,6 +37,9 @@ namespace fs = std::filesystem;
 
 constexpr OrvaGameID kGame = 2000123;
 
+/// Of the sandbox; see sandbox/service/control.py.
+std::string Ask(const std::string& path, const std::string& body = "");
+
 // ---- a machine
 // -----------------------------------------------------------------------------------
 
@@ -61,13 +66,22 @@ class Machine final : public IOrvaEvent {
   }
 
   int Put(OrvaSpaceWorkID id, const char* version, const char* content) {
-    auto& service = *orva_.Component<UserSpaceBaseHelper>();
-    IOrvaSpaceWork* work = id == 0 ? service.CreateSpaceWork(who_, kOrvaSpaceWorkTypeScreenShot)
-                                   : service.OpenSpaceWork(who_, id);
-    if (id != 0) Refresh(work);
-    work->SetName("At the lake");
-    work->SetVersion(version);
-    work->SetContentFromFolder(content);
+    return Sync(Change(id, version, content));
+  }
+
+  /// The game sets everything once, and calls `StartSync` until it succeeds.
+  int Insist(OrvaSpaceWorkID id, const char* version, const char* content) {
+    IOrvaSpaceWork* work = Change(id, version, content);
+    for (const char* cut : {R"([{"do": "refuse", "path": "QueryBucketList"}])",
+                            R"([{"do": "refuse", "path": "/objects/", "after": 2}])",
+                            R"([{"do": "refuse", "op": "upload_slice_data", "after": 2}])",
+                            R"([{"do": "refuse", "path": "EditSpaceWork"}])",
+                            R"([{"do": "lose", "path": "EditSpaceWork"}])"}) {
+      Ask("/sandbox/faults", cut);
+      Run(work);
+      if (result_ == 0) return 4;
+    }
+    Ask("/sandbox/faults", "[]");
     return Sync(work);
   }
 
@@ -87,6 +101,17 @@ class Machine final : public IOrvaEvent {
   }
 
  private:
+  IOrvaSpaceWork* Change(OrvaSpaceWorkID id, const char* version, const char* content) {
+    auto& service = *orva_.Component<UserSpaceBaseHelper>();
+    IOrvaSpaceWork* work = id == 0 ? service.CreateSpaceWork(who_, kOrvaSpaceWorkTypeScreenShot)
+                                   : service.OpenSpaceWork(who_, id);
+    if (id != 0) Refresh(work);
+    work->SetName("At the lake");
+    work->SetVersion(version);
+    work->SetContentFromFolder(content);
+    return work;
+  }
+
   void PumpUntil(const std::function<bool()>& done) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
     while (!done() && std::chrono::steady_clock::now() < end) {
@@ -105,7 +130,8 @@ class Machine final : public IOrvaEvent {
     PumpUntil([this] { return last_event_ == kAsyncUpdateMetadataResult; });
   }
 
-  int Sync(IOrvaSpaceWork* work) {
+  /// Answers the highest progress that it has shown.
+  float Run(IOrvaSpaceWork* work) {
     last_event_ = 0;
     result_ = static_cast<int>(work->StartSync("sync"));
     float highest = 0;
@@ -118,6 +144,11 @@ class Machine final : public IOrvaEvent {
       });
     }
     if (last_event_ != kSyncSpaceWorkResult && result_ == 0) result_ = -1;
+    return highest;
+  }
+
+  int Sync(IOrvaSpaceWork* work) {
+    const float highest = Run(work);
     std::printf("%llu %d %.2f %d\n", static_cast<unsigned long long>(work->GetSpaceWorkID()),
                 result_, highest, static_cast<int>(work->GetSpaceWorkState()));
     std::fflush(stdout);
@@ -207,8 +238,7 @@ Outcome RunMachine(std::vector<std::string> arguments, const std::function<void(
   return outcome;
 }
 
-/// Of the sandbox; see sandbox/service/control.py.
-std::string Ask(const std::string& path, const std::string& body = "") {
+std::string Ask(const std::string& path, const std::string& body) {
   HttpClientResponse response;
   const auto type = body.empty() ? HttpClientRequest::kGet : HttpClientRequest::kPost;
   OrvaHttpClient::Instance().PerformHttpRequest({.type = type, .url = web + path, .body = body},
@@ -297,6 +327,23 @@ TEST_F(Works, ComeWholeToAnotherMachine) {
                 asked, [](const auto& path) { return path.find("content_") != std::string::npos; }),
             1);
   EXPECT_EQ(Put(put.work, "1.1", files).result, kErrorUserSpaceVersionOccupied);
+}
+
+TEST_F(Works, ArriveThoughTheirUploadIsCutOff) {
+  Files files = {
+      {"small", "small"}, {"folder/other", "other"}, {"large", std::string(5 << 20, 'x')}};
+  unsigned long long work = 0;
+  for (const char* version : {"1.0", "1.1"}) {
+    files["small"] += version;
+    files["large"] += version;
+    WriteFolder(root / "content", files);
+    const Outcome put =
+        RunMachine({"--insist", root / "ada", Number(work), version, root / "content", web});
+    ASSERT_EQ(put.result, 0) << version;
+    work = put.work;
+    EXPECT_EQ(Get(work).result, 0);
+    EXPECT_TRUE(Installed(work) == files) << version;
+  }
 }
 
 TEST_F(Works, AreThoseOfOneMachineWhenTwoUploadAtOnce) {
@@ -392,11 +439,15 @@ int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
   if (argc < 4) return 2;
   const std::string role = argv[2];
-  if (role == "--put" || role == "--get" || role == "--look") {
+  if (role == "--put" || role == "--get" || role == "--look" || role == "--insist") {
     Machine machine(argv[1], argv[3]);
     if (!machine.Start()) return 3;
     const OrvaSpaceWorkID work = std::strtoull(argv[4], nullptr, 10);
     if (role == "--look") return machine.Look(work);
+    if (role == "--insist") {
+      web = argv[7];
+      return machine.Insist(work, argv[5], argv[6]);
+    }
     return role == "--put" ? machine.Put(work, argv[5], argv[6]) : machine.Get(work);
   }
   self = fs::read_symlink("/proc/self/exe");

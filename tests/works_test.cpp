@@ -261,7 +261,6 @@ TEST_F(WorksTest, CanBeCancelledInBothDirectionsAndBegunAgain) {
   SetFaults(R"([{"do": "delay", "seconds": 30, "op": "upload_slice_data", "after": 1}])");
   EXPECT_EQ(Cancel(*work, kOrvaSpaceWorkSyncStateUploading), kErrorUserSpaceUserCancelSync);
   SetFaults("[]");
-  SetContent(*work, "1.0", platform_folder + "/large");
   ASSERT_EQ(Sync(*work), kSuccess);
 
   SetFaults(R"([{"do": "slow", "speed": 100000, "path": "/content_"}])");

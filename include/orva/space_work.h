@@ -20,7 +20,8 @@
 // `GetWorkLocalFolder` names.
 //
 // Sign in before anything else. What a game sets shows in the getters once it has been uploaded and
-// refreshed.
+// refreshed. When an upload fails or is cancelled, its changes are kept: the next `StartSync`
+// uploads them again, except those that the game has set anew since.
 #pragma once
 
 #include <cstdint>
@@ -71,9 +72,9 @@ enum EnumOrvaSpaceWorkSyncState : std::int32_t {
 };
 
 enum EnumOrvaSpaceWorkState : std::int32_t {
-  kOrvaSpaceWorkStateNew = 0,        // it has not been uploaded yet
-  kOrvaSpaceWorkStateInstalled = 1,  // its files are here, and nobody has changed them
-  kOrvaSpaceWorkStateNotInstalled = 2,
+  kOrvaSpaceWorkStateNew = 0,           // it has not been uploaded yet
+  kOrvaSpaceWorkStateInstalled = 1,     // its files are here, and nobody has changed them
+  kOrvaSpaceWorkStateNotInstalled = 2,  // not here, or changed here: fetching replaces the changes
   kOrvaSpaceWorkStateDownloading = 6,
   kOrvaSpaceWorkStateUploading = 10,
 };
@@ -140,6 +141,9 @@ class IOrvaSpaceWork : public IOrvaComponent {
   /// Uploads the changes; without any, fetches the work. Answered by a `SyncSpaceWorkResult`. But a
   /// mod is fetched by the platform's client, and no event tells of that: `GetSpaceWorkState` shows
   /// when it is there.
+  ///
+  /// Changes are kept until they have been uploaded. To drop them, and fetch the work instead,
+  /// release the work and open it again.
   virtual OrvaResult StartSync(const OrvaBaseString& user_data) = 0;
   virtual OrvaResult GetSyncProgress(OrvaSpaceWorkSyncProgress* progress) = 0;
   /// The event of `StartSync` still comes, with `kErrorUserSpaceUserCancelSync`.
@@ -159,7 +163,7 @@ class IOrvaSpaceWork : public IOrvaComponent {
   virtual std::uint32_t GetLastUpdateTime() = 0;
   virtual std::uint64_t GetWorkFileSize() = 0;
   virtual OrvaResult GetTags(OrvaArray<OrvaBaseString>* tags) = 0;
-  /// The preview's file on this machine.
+  /// The preview's file on this machine. It is there once the work has been fetched.
   virtual OrvaResult GetPreviewImage(OrvaBaseString* path) = 0;
   virtual OrvaResult GetVersion(OrvaBaseString* version) = 0;
   virtual std::uint64_t GetDownloadCount() = 0;
@@ -174,7 +178,7 @@ class IOrvaSpaceWork : public IOrvaComponent {
 
   virtual OrvaResult SetName(const OrvaBaseString& name) = 0;
   virtual OrvaResult SetDescription(const OrvaBaseString& description) = 0;
-  /// Adds to the tags that were set since the last upload.
+  /// Adds to the tags that were set since the last `StartSync`.
   virtual OrvaResult SetTags(const OrvaArray<OrvaBaseString>& tags) = 0;
   /// At most 1 MiB, as png, jpg, jpeg, bmp or gif.
   virtual OrvaResult SetPreviewImage(const OrvaBaseString& path) = 0;
@@ -194,6 +198,7 @@ class IOrvaSpaceWork : public IOrvaComponent {
   virtual OrvaResult GetAdditionalPreviewUrls(OrvaArray<OrvaBaseString>* urls) = 0;
   virtual OrvaResult GetAssociatedSpaceWorks(OrvaArray<OrvaSpaceWorkID>* works) = 0;
   virtual OrvaResult GetLanguages(OrvaArray<OrvaBaseString>* languages) = 0;
+  /// The next upload removes the key, also where the game has set it again after this call.
   virtual OrvaResult RemoveMetadata(const OrvaBaseString& key) = 0;
   /// Up to 20, like the preview itself.
   virtual OrvaResult SetAdditionalPreviews(const OrvaArray<OrvaBaseString>& paths) = 0;
@@ -207,6 +212,7 @@ class IOrvaSpaceWork : public IOrvaComponent {
   virtual OrvaResult SetUpdateMetadataOptions(const UpdateMetadataOptions& options) = 0;
   virtual OrvaResult GetStatistic(EnumOrvaSpaceWorkStatistic kind, std::uint64_t* value) = 0;
   virtual OrvaResult RemovePreviewImage() = 0;
+  /// Looks at every file of the work, which takes 20 to 45 ms for 10,000 files: not in each frame.
   virtual EnumOrvaSpaceWorkState GetSpaceWorkState() = 0;
   virtual OrvaResult AddAssociatedGameIDs(const OrvaArray<OrvaGameID>& games) = 0;
   virtual OrvaResult RemoveAssociatedGameIDs(const OrvaArray<OrvaGameID>& games) = 0;
@@ -283,6 +289,8 @@ struct AsyncUpdateMetadataResult : OrvaEvent<kAsyncUpdateMetadataResult> {
 ///
 ///   1022026  the folder with the content cannot be read
 ///   1022028  a file is refused, such as a preview that is too large
+///   1022034  and up to 1022041: a file did not reach the platform, mostly for a broken network.
+///            The next `StartSync` goes on with what is missing.
 ///   1022043  the last changes are still being reviewed
 struct SyncSpaceWorkResult : OrvaEvent<kSyncSpaceWorkResult> {
   OrvaSpaceWorkID space_work_id = 0;

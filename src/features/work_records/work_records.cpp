@@ -30,6 +30,11 @@ Guarded<std::map<OrvaSpaceWorkID, EnumOrvaSpaceWorkType>>& Types() {
   return types;
 }
 
+Guarded<std::set<OrvaSpaceWorkID>>& NotedChecks() {
+  static auto& works = *new Guarded<std::set<OrvaSpaceWorkID>>;
+  return works;
+}
+
 bool Covers(const UpdateMetadataOptions& known, const UpdateMetadataOptions& wanted) {
   return (known.with_detail || !wanted.with_detail) &&
          (known.with_metadatas || !wanted.with_metadatas);
@@ -109,6 +114,23 @@ Reply UpdateInCheckMetadata(const WorkCaller& caller, const std::set<OrvaSpaceWo
   reply.common.in_check = true;
   for (auto& item : reply.items) item.DiscardUnknownFields();
   return reply;
+}
+
+/// Those among the works whose record may change at any moment.
+std::set<OrvaSpaceWorkID> StillInCheck(const WorkCaller& caller,
+                                       const std::set<OrvaSpaceWorkID>& works) {
+  std::set<OrvaSpaceWorkID> noted = NotedChecks().Get();
+  std::erase_if(noted, [&](OrvaSpaceWorkID work) { return !works.contains(work); });
+  if (noted.empty() || OrvaSDKGlobal::Instance().IsPlatformOffline()) return noted;
+  const auto in_check =
+      QueryWorksInCheck(caller, noted, "[UserSpaceBaseHelper][QueryInCheckStatus]");
+  if (!in_check) return noted;
+  NotedChecks().With([&](std::set<OrvaSpaceWorkID>& all) {
+    for (OrvaSpaceWorkID work : noted) {
+      if (!in_check->contains(work)) all.erase(work);
+    }
+  });
+  return *in_check;
 }
 
 /// Those that `source` brings anew: protocol buffers would add to them.
@@ -197,6 +219,7 @@ OrvaResult UpdateMetadataAll(const WorkCaller& caller, const std::set<OrvaSpaceW
     return kSuccess;
   }
 
+  const std::set<OrvaSpaceWorkID> changing = StillInCheck(caller, missing);
   // Seconds for each transfer. Where the network hangs, a player with old records waits less long.
   const uint32_t timeout = old.empty() ? 15 : 5;
   Reply reply = UpdateMetadata(caller, missing, options, timeout);
@@ -218,8 +241,47 @@ OrvaResult UpdateMetadataAll(const WorkCaller& caller, const std::set<OrvaSpaceW
     record.item.Swap(&item);
     if (is_reviewed) MergeMessage(*review, &record.item);
     records->insert_or_assign(work, SetMetadataCache(caller.orva_id, work, std::move(record)));
+    if (changing.contains(work)) RemoveMetadataCache(caller.orva_id, work);
   }
   return reply.result;
+}
+
+std::optional<std::set<OrvaSpaceWorkID>> QueryWorksInCheck(const WorkCaller& caller,
+                                                           const std::set<OrvaSpaceWorkID>& works,
+                                                           std::string_view name_in_log) {
+  ::orva::QueryInCheckStatusRequest request;
+  request.mutable_sw_ids()->Add(works.begin(), works.end());
+  ::orva::QueryInCheckStatusResponse response;
+  const InvokeResult call = caller.Invoke({.name = name_in_log,
+                                           .method = "UserSpaceServer.QueryInCheckStatus",
+                                           .request = " pb request:{}",
+                                           .response = " pb response:{}"},
+                                          &request, &response);
+  if (!call.ok || response.retcode() != 0) return std::nullopt;
+  std::set<OrvaSpaceWorkID> in_check;
+  for (const auto& item : response.in_check_items()) {
+    if (item.has_check_status() &&
+        item.check_status() == ::orva::SPACE_WORK_IN_CHECK_STATUS_CHECKING) {
+      in_check.insert(item.sw_id());
+    }
+  }
+  return in_check;
+}
+
+std::optional<::orva::SpaceWorkItem> QueryRecordInCheck(const WorkCaller& caller,
+                                                        const ::orva::SpaceWorkItem& record) {
+  const Reply reply = UpdateInCheckMetadata(caller, {record.sw_id()},
+                                            {.with_detail = true, .with_metadatas = true});
+  if (reply.result != kSuccess || reply.items.size() != 1) return std::nullopt;
+  ::orva::SpaceWorkItem changed = record;
+  MergeMessage(reply.items[0], &changed);
+  StripSingleDefaultElements(&changed);
+  return changed;
+}
+
+void NoteCheck(OrvaID player, OrvaSpaceWorkID work) {
+  NotedChecks().With([work](std::set<OrvaSpaceWorkID>& works) { works.insert(work); });
+  RemoveMetadataCache(player, work);
 }
 
 std::set<OrvaSpaceWorkID> LoadInCheckQueryList(OrvaID player, OrvaGameID game) {

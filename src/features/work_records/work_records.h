@@ -11,6 +11,7 @@
 #include <memory>
 #include <optional>
 #include <set>
+#include <string_view>
 
 #include "orva/share/proto/cs/user_space_message.pb.h"
 #include "orva/space_work.h"
@@ -56,6 +57,18 @@ OrvaResult UpdateMetadataAll(const WorkCaller& caller, const std::set<OrvaSpaceW
                              const UpdateMetadataOptions& options,
                              std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr>* records,
                              bool only_fresh = false);
+
+/// Which of the works the platform checks now. Null when it does not tell.
+std::optional<std::set<OrvaSpaceWorkID>> QueryWorksInCheck(const WorkCaller& caller,
+                                                           const std::set<OrvaSpaceWorkID>& works,
+                                                           std::string_view name_in_log);
+/// The record as it is to become when the platform has checked the work's last changes. Null when
+/// it does not tell, or checks none.
+std::optional<::orva::SpaceWorkItem> QueryRecordInCheck(const WorkCaller& caller,
+                                                        const ::orva::SpaceWorkItem& record);
+/// The platform checks changes of this process to the work. They show in its record at any moment:
+/// until the check has ended, the record is not kept.
+void NoteCheck(OrvaID player, OrvaSpaceWorkID work);
 
 /// The works under review, as the platform's client notes them.
 std::set<OrvaSpaceWorkID> LoadInCheckQueryList(OrvaID player, OrvaGameID game);

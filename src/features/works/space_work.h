@@ -10,6 +10,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "base/guarded.h"
@@ -172,6 +173,8 @@ class SpaceWork final : public IOrvaSpaceWork, public std::enable_shared_from_th
   /// A new work has got its number.
   void SetSpaceWorkId(OrvaSpaceWorkID id) { space_work_id_.Set(id); }
   void NoteProgress();
+  /// An upload does not know whether the servers have taken its changes.
+  void NoteLostAnswer();
   /// Frees the work for the next run.
   void OnSyncEnded(const SyncRun& run, bool succeeded);
 
@@ -191,6 +194,9 @@ class SpaceWork final : public IOrvaSpaceWork, public std::enable_shared_from_th
   std::string FindMetadata(const std::string& key) const;  // empty when there is none
   template <class Change>
   OrvaResult Edit(ChangeMark mark, const Change& change);
+  /// What the next upload has to bring.
+  std::set<ChangeMark> GetChanges() const;
+  SpaceWorkEdits TakeEdits();
   bool IsSyncing() const;
   void EndSync();
   OrvaResult StartUpload(WorkCaller caller, const OrvaBaseString& user_data);
@@ -209,6 +215,7 @@ class SpaceWork final : public IOrvaSpaceWork, public std::enable_shared_from_th
 
   Guarded<SpaceWorkRecord> record_;
   Guarded<SpaceWorkEdits> edits_;
+  Guarded<SpaceWorkEdits> sent_;  // what an upload has taken, until it has succeeded
   Guarded<UpdateMetadataOptions> update_options_;
   Guarded<std::string> fixed_content_dir_;  // empty, or with a separator at its end
   Guarded<std::optional<SpaceWorkVersionInfo>> history_version_;

@@ -127,14 +127,18 @@ OrvaResult SpaceWork::SetAssociatedSpaceWorks(const OrvaArray<OrvaSpaceWorkID>& 
 
 OrvaResult SpaceWork::AddAssociatedGameIDs(const OrvaArray<OrvaGameID>& games) {
   ORVA_LOG(kTrace, "[SpaceWork][AddAssociatedGameIDs]called {}", games.count());
-  return Edit(ChangeMark::kMetadata,
-              [&](SpaceWorkEdits& edits) { edits.added_game_ids.merge(Texts(games)); });
+  return Edit(ChangeMark::kMetadata, [&](SpaceWorkEdits& edits) {
+    edits.added_game_ids.merge(Texts(games));
+    edits.has_games = true;
+  });
 }
 
 OrvaResult SpaceWork::RemoveAssociatedGameIDs(const OrvaArray<OrvaGameID>& games) {
   ORVA_LOG(kTrace, "[SpaceWork][RemoveAssociatedGameIDs]called {}", games.count());
-  return Edit(ChangeMark::kMetadata,
-              [&](SpaceWorkEdits& edits) { edits.removed_game_ids.merge(Texts(games)); });
+  return Edit(ChangeMark::kMetadata, [&](SpaceWorkEdits& edits) {
+    edits.removed_game_ids.merge(Texts(games));
+    edits.has_games = true;
+  });
 }
 
 }  // namespace pelmo

@@ -57,10 +57,28 @@ OrvaResult SpaceWork::StartSync(const OrvaBaseString& user_data) {
   WorkCaller caller = WorkCaller::Now(orva_id_, game_id_);
   if (IsStopping() || !caller.IsSignedIn()) return kFailure;
   std::lock_guard lock(start_lock_);
-  const bool has_changes =
-      edits_.With([](const SpaceWorkEdits& edits) { return !edits.marks.empty(); });
-  return has_changes ? StartUpload(std::move(caller), user_data)
-                     : StartDownload(std::move(caller), user_data);
+  return !GetChanges().empty() ? StartUpload(std::move(caller), user_data)
+                               : StartDownload(std::move(caller), user_data);
+}
+
+std::set<ChangeMark> SpaceWork::GetChanges() const {
+  const auto marks_of = [](const SpaceWorkEdits& edits) { return edits.marks; };
+  std::set<ChangeMark> marks = edits_.With(marks_of);
+  marks.merge(sent_.With(marks_of));
+  return marks;
+}
+
+SpaceWorkEdits SpaceWork::TakeEdits() {
+  SpaceWorkEdits taken = edits_.With([](SpaceWorkEdits& edits) { return edits.Take(); });
+  sent_.With([&](SpaceWorkEdits& sent) {
+    taken.AddMissing(sent);
+    sent = taken;
+  });
+  return taken;
+}
+
+void SpaceWork::NoteLostAnswer() {
+  sent_.With([](SpaceWorkEdits& sent) { sent.may_be_stored = true; });
 }
 
 bool SpaceWork::IsSyncing() const {
@@ -95,13 +113,12 @@ OrvaResult SpaceWork::StartUpload(WorkCaller caller, const OrvaBaseString& user_
     ORVA_LOG(kTrace, "[SpaceWork][StartSync]upload in offline");
     return kPlatformOfflineResult;
   }
-  const bool lacks_version = edits_.With([&](const SpaceWorkEdits& edits) {
-    return (GetSpaceWorkID() == 0 || edits.Has(ChangeMark::kContent)) &&
-           !edits.Has(ChangeMark::kVersion);
-  });
-  if (lacks_version) return Refuse(kErrorUserSpaceNoVersionField, "No version set");
-  const auto take_edits = [this] { return edits_.With([](auto& edits) { return edits.Take(); }); };
-  return BeginRun<UploadRun>(std::move(caller), user_data, take_edits)
+  const std::set<ChangeMark> changes = GetChanges();
+  const bool needs_version = GetSpaceWorkID() == 0 || changes.contains(ChangeMark::kContent);
+  if (needs_version && !changes.contains(ChangeMark::kVersion)) {
+    return Refuse(kErrorUserSpaceNoVersionField, "No version set");
+  }
+  return BeginRun<UploadRun>(std::move(caller), user_data, [this] { return TakeEdits(); })
              ? kSuccess
              : Refuse(kErrorUserSpaceSpaceWorkAlreadySyncing, "sync hasn't completed");
 }
@@ -114,8 +131,11 @@ OrvaResult SpaceWork::StartDownload(WorkCaller caller, const OrvaBaseString& use
   if (!GetItem().has_sw_id()) {  // a list of works may have told what it is
     if (const SpaceWorkMetaPtr meta = GetMetadataCache({.with_detail = false}, orva_id_, id)) {
       LoadItem(meta->item);
-    } else {
-      type_ = GetWorkType(id).value_or(type_);
+    } else if (const auto type = GetWorkType(id)) {
+      type_ = *type;
+    } else if (type_ == kOrvaSpaceWorkTypeMod && OrvaSDKGlobal::Instance().IsPlatformOffline()) {
+      ORVA_LOG(kTrace, "[SpaceWork][StartSync]offline, and nobody knows what the work is");
+      return kPlatformOfflineResult;
     }
   }
   if (type_ == kOrvaSpaceWorkTypeMod) return SyncForDownload(caller, id);
@@ -160,6 +180,8 @@ void SpaceWork::OnSyncEnded(const SyncRun& run, bool succeeded) {
   std::shared_ptr<SyncRun> ended;  // goes without the lock
   sync_.With([&](SyncStatus& status) {
     if (status.run.get() != &run) return;
+    // The cloud storage gives all anew for each upload of its saves.
+    if (succeeded || type_ == kOrvaSpaceWorkTypeGameSave) sent_.Set({});
     ended = std::move(status.run);
     status.run = nullptr;
     status.last_succeeded = succeeded;

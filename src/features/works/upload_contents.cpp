@@ -5,6 +5,7 @@
 //   previews/MD5.png        pictures
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <array>
 #include <map>
 #include <span>
@@ -12,8 +13,10 @@
 
 #include "base/common.h"
 #include "base/log.h"
+#include "codec/json.h"
 #include "http/http_client.h"
 #include "platform/random.h"
+#include "platform/text.h"
 #include "work_content/content_scan.h"
 #include "work_content/results.h"
 #include "work_records/work_records.h"
@@ -36,6 +39,9 @@ uint32_t RandomNumber() {
   platform::SecureRandom(std::as_writable_bytes(std::span(number)));
   return number[0];
 }
+
+/// A folder in the store a line.
+std::string NoteOfFolders(const SpaceWork& work) { return work.GetPaths().folder + "upload_dir"; }
 
 }  // namespace
 
@@ -60,16 +66,27 @@ OrvaResult MapUploaderError(uint32_t code) {
   return found != results.end() ? found->second : kFailure;
 }
 
+std::vector<std::string> UploadRun::BegunFolders() const {
+  const std::string text = Common::ReadFileToString(NoteOfFolders(*work_));
+  std::vector<std::string> folders;
+  for (std::string_view folder : platform::Split(text, '\n')) {
+    if (!folder.empty()) folders.emplace_back(folder);
+  }
+  return folders;
+}
+
+void UploadRun::ForgetBegunFolders() const { platform::DeleteFile(NoteOfFolders(*work_)); }
+
 std::string UploadRun::ChooseRootDir() const {
   const std::string version = fmt::format("content_{}/", context_.next_version);
-  if (!HasRivals()) return version;
-  // Kept, so that an upload that broke off goes on with the files that it has stored.
-  const std::string note = work_->GetPaths().folder + "upload_dir";
-  std::string chosen = Common::ReadFileToString(note);
-  if (!chosen.starts_with(version)) {
-    chosen = fmt::format("{}{:08x}/", version, RandomNumber());
-    platform::ReplaceFile(note, chosen);
+  std::string note;
+  for (const std::string& folder : BegunFolders()) {
+    // An upload that broke off goes on with the files that it has stored.
+    if (folder.starts_with(version)) return folder;
+    note += folder + '\n';
   }
+  std::string chosen = HasRivals() ? fmt::format("{}{:08x}/", version, RandomNumber()) : version;
+  platform::ReplaceFile(NoteOfFolders(*work_), note + chosen);
   return chosen;
 }
 
@@ -110,6 +127,8 @@ bool UploadRun::UploadNewVersionFiles() {
     ORVA_LOG(kError, "[SpaceWork][UploadNewVersionFiles]GenerateUploadDescFile failed");
     return Fail(result, step);
   }
+  if ((reviewed_ || repeats_version_) && !LookForStoredContent()) return false;
+  if (is_content_stored_) return true;
   total_bytes_ = upload_desc_.total_size;
   const size_t longest_url = context_.read.url.size() + upload_desc_.root_dir.size() +
                              EscapePercent(upload_desc_.longest_file_path).size() +
@@ -122,6 +141,36 @@ bool UploadRun::UploadNewVersionFiles() {
   if (result == kSuccess) return true;
   ORVA_LOG(kError, "[SpaceWork][UploadNewVersionFiles]UploadFiles failed");
   return Fail(result);
+}
+
+/// An earlier upload may have stored the content without hearing of it. Where the player has
+/// changed the files since, they become another version of the same name.
+bool UploadRun::LookForStoredContent() {
+  const ::orva::SpaceWorkItem& record = reviewed_ ? *reviewed_ : item_;
+  const auto ticket = GetTicket(caller_, record.sw_id(), record.bucket_name(), SignType::kRead);
+  HttpClientResponse response;
+  Json::Value value;
+  ContentDescription stored;
+  if (!ticket ||
+      !OrvaHttpClient::Instance().PerformHttpRequest(
+          {.type = HttpClientRequest::kGet,
+           .url = GetDescDownloadUrl(ticket->url, record.version_id()) + "?sign=" + ticket->sign},
+          &response) ||
+      !ParseJsonString(response.body, &value) || !value.isObject() ||
+      !ParseDescFromJson(value, &stored)) {
+    ORVA_LOG(kError, "[SpaceWork][UploadNewVersionFiles]nobody knows what the version holds");
+    return Fail(kErrorUserSpaceUpdateFailedWhenUploading);
+  }
+  if (std::ranges::count(BegunFolders(), stored.root_dir) == 0) {
+    if (reviewed_) return RefuseWhileReviewed();
+    ORVA_LOG(kError, "[SpaceWork][UploadNewVersionFiles]version exist");
+    return Fail(kErrorUserSpaceVersionOccupied);
+  }
+  ContentDescription wanted = upload_desc_;
+  wanted.root_dir = stored.root_dir;
+  wanted.internal_version = stored.internal_version;
+  is_content_stored_ = DescToText(wanted) == response.body;
+  return is_content_stored_ || !reviewed_ || RefuseWhileReviewed();
 }
 
 OrvaResult UploadRun::UploadContents() {

@@ -96,6 +96,7 @@ bool UploadRun::SendEdit(const char* name) {
                                             .largest_reply = kLargestRecords},
                                            &request, &response);
   if (!call.ok) {
+    work_->NoteLostAnswer();
     ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]EditSpaceWorkResponse invoke failed with {}",
              call.ResultCode());
     return Fail(call.Result());
@@ -115,7 +116,19 @@ bool UploadRun::SendEdit(const char* name) {
   return true;
 }
 
+/// Whether the changes that the platform checks now are those of this upload.
+bool UploadRun::IsAlreadyReviewed() const {
+  ::orva::SpaceWorkItem wanted = *reviewed_;
+  FillItem(&wanted, false);
+  StripSingleDefaultElements(&wanted);
+  return wanted.SerializeAsString() == reviewed_->SerializeAsString();
+}
+
 bool UploadRun::SendRecord() {
+  if (reviewed_) {
+    NoteCheck(work_->player(), item_.sw_id());
+    return IsAlreadyReviewed() || RefuseWhileReviewed();
+  }
   const Method method = ChooseMethod();
   FillItem(&item_, false);
   item_.set_computer_name(platform::ComputerName());
@@ -125,6 +138,7 @@ bool UploadRun::SendRecord() {
             "EditInCheckSpaceWork")) {
       return false;
     }
+    NoteCheck(work_->player(), item_.sw_id());
   } else {
     if (!SendEdit<::orva::EditSpaceWorkRequest, ::orva::EditSpaceWorkResponse>("EditSpaceWork")) {
       return false;

@@ -136,9 +136,10 @@ bool UploadRun::CheckPermission() {
   const bool is_overtaken = work_->type() == kOrvaSpaceWorkTypeGameSave && known.has_version_id() &&
                             known.version_id() != item_.version_id();
   // The record of a new work names a version before there is one.
-  const bool is_occupied = item_.version_id() != 0 && edits_.Has(ChangeMark::kVersion) &&
+  const bool is_named_so = item_.version_id() != 0 && edits_.Has(ChangeMark::kVersion) &&
                            item_.version() == edits_.version;
-  if (is_overtaken || is_occupied) {
+  repeats_version_ = is_named_so && MayHaveBeenStored();
+  if (is_overtaken || (is_named_so && !repeats_version_)) {
     ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]version exist");
     return Fail(kErrorUserSpaceVersionOccupied);
   }
@@ -154,30 +155,33 @@ bool UploadRun::CheckPermission() {
   return true;
 }
 
+/// Whether an earlier upload of this machine may have reached the servers, and its answer got lost.
+bool UploadRun::MayHaveBeenStored() const {
+  if (work_->type() == kOrvaSpaceWorkTypeGameSave) return false;  // the cloud storage looks itself
+  return HasContent() ? !BegunFolders().empty() : edits_.may_be_stored;
+}
+
 bool UploadRun::CheckReview() {
   const OrvaSpaceWorkID id = work_->GetSpaceWorkID();
-  ::orva::QueryInCheckStatusRequest request;
-  request.add_sw_ids(id);
-  ::orva::QueryInCheckStatusResponse response;
-  const InvokeResult call =
-      caller_.Invoke({.name = "[SpaceWork][UploadThreadProc]QueryInCheckStatusRequest",
-                      .method = "UserSpaceServer.QueryInCheckStatus",
-                      .request = " pb request:{}",
-                      .response = " pb response:{}"},
-                     &request, &response);
-  const auto& items = response.in_check_items();
-  if (!call.ok || response.retcode() != 0) {
+  const auto in_check =
+      QueryWorksInCheck(caller_, {id}, "[SpaceWork][UploadThreadProc]QueryInCheckStatusRequest");
+  if (!in_check) {
     // The files that are being reviewed must not change under the reviewer's hands.
+    const bool was_to_be_seen =
+        edits_.share_level != kOrvaSpaceWorkShareLevelPrivate && MayHaveBeenStored();
     const bool may_be_reviewed =
-        HasContent() && item_.share_level() != ::orva::SPACE_WORK_SHARE_LEVEL_PRIVATE;
+        HasContent() &&
+        (item_.share_level() != ::orva::SPACE_WORK_SHARE_LEVEL_PRIVATE || was_to_be_seen);
     return !may_be_reviewed || Fail(kErrorUserSpaceUpdateFailedWhenUploading);
   }
-  if (items.size() == 1 && items[0].sw_id() == id && items[0].has_check_status() &&
-      items[0].check_status() == ::orva::SPACE_WORK_IN_CHECK_STATUS_CHECKING) {
-    ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]Item is being reviewed, can't upload");
-    return Fail(kErrorUserSpaceItemInReview);
-  }
-  return true;
+  if (!in_check->contains(id)) return true;
+  if (MayHaveBeenStored()) reviewed_ = QueryRecordInCheck(caller_, item_);
+  return reviewed_ ? Proceeds() : RefuseWhileReviewed();
+}
+
+bool UploadRun::RefuseWhileReviewed() {
+  ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]Item is being reviewed, can't upload");
+  return Fail(kErrorUserSpaceItemInReview);
 }
 
 bool UploadRun::GetTickets() {
@@ -204,6 +208,7 @@ void UploadRun::Finish() {
   if (HasContent() && work_->type() == kOrvaSpaceWorkTypeGameSave) {
     RewriteFormalContent(work_->GetPaths().formal, upload_desc_);
   }
+  if (edits_.Has(ChangeMark::kContent)) ForgetBegunFolders();
   InnerComplete({});
 }
 

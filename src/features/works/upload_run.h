@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <vector>
@@ -49,6 +50,8 @@ class UploadRun final : public SyncRun, public NimListener {
   bool FetchRecord();
   bool CheckPermission();
   bool CheckReview();
+  bool MayHaveBeenStored() const;
+  bool RefuseWhileReviewed();
   bool GetTickets();
   bool UploadNewVersionFiles();
   bool UploadPreviews();
@@ -56,12 +59,17 @@ class UploadRun final : public SyncRun, public NimListener {
   void Finish();
 
   // Content (upload_contents.cpp).
-  bool HasContent() const { return edits_.Has(ChangeMark::kContent); }
+  bool HasContent() const { return edits_.Has(ChangeMark::kContent) && !is_content_stored_; }
   /// Two machines may upload at the same time, once both can know of the work. Their files then lie
   /// apart.
   bool HasRivals() const { return !is_new_; }
+  /// Folders in the store that uploads of this machine have begun to fill, since the last one that
+  /// is known to have succeeded.
+  std::vector<std::string> BegunFolders() const;
+  void ForgetBegunFolders() const;
   std::string ChooseRootDir() const;
   OrvaResult GenerateUploadDescFile(SpaceWorkProcessErrorCode* step);
+  bool LookForStoredContent();
   OrvaResult UploadContents();
   OrvaResult UploadOnePreview(const std::string& path, std::string* url);
   OrvaResult UploadFileToNim(NimUploadRequest request);
@@ -83,12 +91,19 @@ class UploadRun final : public SyncRun, public NimListener {
   template <class Request, class Response>
   bool SendEdit(const char* name);
   void ApplyEditedItem();
+  bool IsAlreadyReviewed() const;
 
   void OnProgress(uint64_t total, uint64_t stored, void* context) override;
   bool GetNewTicket(std::string* ticket, void* context) override;
 
   SpaceWorkEdits edits_;
   bool is_new_ = false;
+
+  // After an upload whose last answer was lost.
+  bool repeats_version_ = false;                   // the record names the version already
+  bool is_content_stored_ = false;                 // and it has the same files
+  std::optional<::orva::SpaceWorkItem> reviewed_;  // the record that the platform checks now
+
   ::orva::SpaceWorkItem item_;  // as it is to become
   UploadContext context_;
   ContentDescription upload_desc_;

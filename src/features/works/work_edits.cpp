@@ -32,6 +32,32 @@ SpaceWorkEdits SpaceWorkEdits::Take() {
   return std::exchange(*this, std::move(kept));
 }
 
+void SpaceWorkEdits::AddMissing(const SpaceWorkEdits& earlier) {
+  // What `Take` has left here need not be looked at: it is the earlier value, or a newer one.
+  const auto is_missing = [&](ChangeMark mark) { return earlier.Has(mark) && !Has(mark); };
+  if (is_missing(ChangeMark::kTags)) tags = earlier.tags;
+  if (is_missing(ChangeMark::kPreview)) remove_preview = earlier.remove_preview;
+  if (is_missing(ChangeMark::kAdditionalPreviews)) {
+    additional_previews = earlier.additional_previews;
+  }
+  if (is_missing(ChangeMark::kContent)) content_files = earlier.content_files;
+  if (is_missing(ChangeMark::kAssociatedWorks)) associated_works = earlier.associated_works;
+
+  for (const std::string& key : earlier.removed_metadata_keys) {
+    if (!metadata.contains(key)) removed_metadata_keys.insert(key);
+  }
+  for (const auto& [key, value] : earlier.metadata) {
+    if (!removed_metadata_keys.contains(key)) metadata.emplace(key, value);
+  }
+  if (!has_games) {
+    added_game_ids = earlier.added_game_ids;
+    removed_game_ids = earlier.removed_game_ids;
+    has_games = earlier.has_games;
+  }
+  marks.insert(earlier.marks.begin(), earlier.marks.end());
+  may_be_stored = earlier.may_be_stored;
+}
+
 bool ReadTextSet(std::string_view json, std::set<std::string>* texts) {
   Json::Value list;
   if (!ParseJsonString(json, &list) || !list.isArray() ||

@@ -28,6 +28,7 @@ enum class ChangeMark : uint32_t {
 
 struct SpaceWorkEdits {
   std::set<ChangeMark> marks;  // what has been set; the rest is left from earlier uploads
+  bool may_be_stored = false;  // an earlier upload has sent them, and its last answer was lost
 
   std::string name;
   std::string description;
@@ -43,6 +44,7 @@ struct SpaceWorkEdits {
   std::set<std::string> removed_metadata_keys;
   std::set<std::string> added_game_ids;  // in decimal
   std::set<std::string> removed_game_ids;
+  bool has_games = false;  // they have been set, be it to none
 
   // Both may be set: the files of both are the content.
   std::string content_folder;
@@ -54,6 +56,9 @@ struct SpaceWorkEdits {
   /// Everything, for an upload. What is set from then on is for the next one, for which name,
   /// description, preview, version, share level and content folder stay as they were set.
   SpaceWorkEdits Take();
+  /// Adds what an earlier upload has taken and not brought, but for what has been set anew since:
+  /// of the metadata each key for itself, and the associated games as a whole.
+  void AddMissing(const SpaceWorkEdits& earlier);
 };
 
 /// The work's metadata as the upload is to leave it.
