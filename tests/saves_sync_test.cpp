@@ -457,7 +457,9 @@ TEST_F(Saves, OfAnotherPlayerInTheGamesOwnFolderAreKept) {
     WriteFile(own / "slot1", "Ada's");
     EXPECT_EQ(platform.AfterGame(), kSDKErrorSyncNeedUpload);
     EXPECT_EQ(platform.Upload(), 0u);
-    WriteFile(own / "slot2", "Ada's too");  // she does not wait for the upload
+    fs::create_directory(home_.folder() / "disk");
+    fs::create_directory_symlink(home_.folder() / "disk", own / "linked");
+    WriteFile(own / "linked/slot2", "Ada's too");  // she does not wait for the upload
 
     platform.SignIn(ben_id);
     EXPECT_EQ(platform.BeforeGame(), kSDKErrorNotSamePlayer);
@@ -470,7 +472,61 @@ TEST_F(Saves, OfAnotherPlayerInTheGamesOwnFolderAreKept) {
     platform.SignIn(ada_id);
     EXPECT_EQ(platform.BeforeGame(), kSDKErrorSyncNeedUpload);
     EXPECT_EQ(ReadFile(own / "slot1"), "Ada's");
-    EXPECT_EQ(ReadFile(own / "slot2"), "Ada's too");
+    EXPECT_EQ(ReadFile(own / "linked/slot2"), "Ada's too");
+  });
+}
+
+TEST_F(Saves, BehindLinksInTheGamesOwnFolderStayThere) {
+  const fs::path own = home_.folder() / "game/saves", disk = home_.folder() / "disk";
+  const fs::path elsewhere = away_.folder() / "game/saves";
+  home_.own_folder = own;
+  away_.own_folder = elsewhere;
+  for (const fs::path& folder : {own, disk / "slots", elsewhere}) fs::create_directories(folder);
+  WriteFile(disk / "slots/1", "level 1");
+  WriteFile(disk / "profile", "Ada");
+  fs::create_directory_symlink(disk / "slots", own / "slots");
+  fs::create_symlink(disk / "profile", own / "profile");
+  fs::create_directory_symlink("..", own / "slots/up");
+  fs::create_directory_symlink(".", own / "same");
+
+  home_.Run([&](Platform& ada) {
+    EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncNeedUpload);
+    EXPECT_EQ(ada.Upload(), 0u);
+  });
+  away_.Run([&](Platform& ada) {
+    EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncNeedDownload);
+    EXPECT_EQ(ada.Download(), 0u);
+    EXPECT_EQ(ReadFile(elsewhere / "slots/1"), "level 1");
+    EXPECT_EQ(ReadFile(elsewhere / "profile"), "Ada");
+    WriteFile(elsewhere / "slots/1", "level 2");
+    WriteFile(elsewhere / "slots/2", "level 1");
+    WriteFile(elsewhere / "profile", "Ada L.");
+    EXPECT_EQ(ada.AfterGame(), kSDKErrorSyncNeedUpload);
+    EXPECT_EQ(ada.Upload(), 0u);
+  });
+  fs::rename(disk, home_.folder() / "unplugged");
+  home_.Run([&](Platform& ada) {
+    EXPECT_NE(ada.BeforeGame(), 0u);
+    EXPECT_EQ(ada.Upload(), kSDKErrorUploadFailed);
+    EXPECT_EQ(ada.Download(), kSDKErrorDownloadFailed);
+  });
+  fs::rename(home_.folder() / "unplugged", disk);
+  home_.Run([&](Platform& ada) {
+    EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncNeedDownload);
+    EXPECT_EQ(ada.Download(), 0u);
+    EXPECT_EQ(ReadFile(disk / "slots/1"), "level 2");
+    EXPECT_EQ(ReadFile(disk / "slots/2"), "level 1");
+    EXPECT_EQ(ReadFile(disk / "profile"), "Ada L.");
+    EXPECT_EQ(ada.BeforeGame(), 0u);
+
+    ASSERT_TRUE(ada.saves().AsyncListRecentStorages());
+    EXPECT_EQ(ada.Next(), 0u);
+    ASSERT_FALSE(ada.versions.empty());
+    ASSERT_TRUE(ada.saves().AsyncRevertStorageToVersion(ada.versions[0]));
+    EXPECT_EQ(ada.Next(), 0u);
+    EXPECT_EQ(ReadFile(disk / "slots/1"), "level 1");
+    EXPECT_FALSE(fs::exists(disk / "slots/2"));
+    EXPECT_TRUE(fs::is_symlink(own / "slots") && fs::is_symlink(own / "profile"));
   });
 }
 

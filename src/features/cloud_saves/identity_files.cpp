@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/common.h"
+#include "base/folder_tree.h"
 #include "base/log.h"
 #include "codec/json.h"
 #include "codec/text_number.h"
@@ -39,13 +40,8 @@ bool HasDescription(const std::string& work_folder) {
 
 void ForEachFile(const std::string& folder,
                  const std::function<void(const platform::FileInfo&)>& visit) {
-  const auto entries = platform::ListFolder(folder);
-  for (const platform::FileInfo& entry : entries.value_or(std::vector<platform::FileInfo>())) {
-    if (!entry.is_folder()) {
-      visit(entry);
-    } else if ((entry.attributes & platform::kAttributeLink) == 0) {
-      ForEachFile(folder + '\\' + entry.name, visit);
-    }
+  for (const TreeEntry& entry : ReadFolderTree(folder).entries) {
+    if (!entry.info.is_folder()) visit(entry.info);
   }
 }
 
@@ -122,9 +118,10 @@ uint64_t GetFixedPathFileLastTimeStamp(const std::string& folder) {
 }
 
 bool HasFiles(const std::string& folder) {
-  bool has_files = false;
-  ForEachFile(folder, [&](const platform::FileInfo&) { has_files = true; });
-  return has_files;
+  const FolderTree tree = ReadFolderTree(folder);
+  return !tree.lost_links.empty() || std::ranges::any_of(tree.entries, [](const TreeEntry& entry) {
+    return !entry.info.is_folder();
+  });
 }
 
 uint64_t GetDirectorySize(const std::string& folder) {

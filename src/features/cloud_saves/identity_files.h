@@ -27,6 +27,7 @@ bool HasSaves(const std::string& storage_root, OrvaSpaceWorkID work);
 
 /// Seconds since 1970 of the newest file below a folder; 0 when there is none.
 uint64_t GetFixedPathFileLastTimeStamp(const std::string& folder);
+/// Whether there may be files below a folder. Files on a disk that isn't plugged in count, too.
 bool HasFiles(const std::string& folder);
 /// Bytes of all files below it.
 uint64_t GetDirectorySize(const std::string& folder);

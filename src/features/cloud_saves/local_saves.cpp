@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/common.h"
+#include "base/folder_tree.h"
 #include "base/log.h"
 #include "cloud_saves/identity_files.h"
 #include "codec/text_number.h"
@@ -163,6 +164,12 @@ void LocalSaves::SetStorageFilesAside() {
 bool LocalSaves::SetSavesAsideOf(OrvaID owner, bool copies) {
   if (!HasFiles(fixed_folder_)) return true;
   const std::string aside = AsideOf(owner);
+  // The copy would lack the saves on a disk that is not plugged in, and these would count as
+  // removed later.
+  if (copies && !ReadFolderTree(fixed_folder_).lost_links.empty()) {
+    return ORVA_FAIL(false, "[OrvaRemoteStorageImpl]SetSavesAsideOf {}: a link leads nowhere",
+                     aside);
+  }
   if (Common::DirectoryExists(aside)) {  // these are older
     platform::MoveFile(aside, aside + '_' + std::to_string(platform::UnixSeconds()));
   }

@@ -406,7 +406,11 @@ OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::Upload() {
     return ORVA_FAIL(UploadFileEvent(kSDKErrorUploadFailed),
                      "[OrvaRemoteStorageImpl::SynSvrFromClient] space_work_ == NULL");
   }
-  if (!Common::DirectoryExists(saves_->ContentRoot())) return UploadFileEvent(0);
+  if (!Common::DirectoryExists(saves_->ContentRoot())) {
+    // There are no saves, or they lie behind a link to a disk that is not plugged in.
+    const bool is_link = platform::GetFileInfo(saves_->ContentRoot()).has_value();
+    return UploadFileEvent(is_link ? uint32_t{kSDKErrorUploadFailed} : 0);
+  }
   if (!TakeFixedFolder(true)) return UploadFileEvent(kSDKErrorUploadFailed);
   UseWork();
   saves_->CutFilesFromStorageToSpaceWork();

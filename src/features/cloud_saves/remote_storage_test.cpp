@@ -267,6 +267,32 @@ TEST_F(CloudSaves, StayRemovedInTheGamesOwnFolder) {
   EXPECT_EQ(away.Start(), 0u);
 }
 
+TEST_F(CloudSaves, WaitForTheDiskOfTheGamesOwnFolder) {
+  const std::string disk = NewFolder("disk"), own = NewFolder("own"),
+                    away_own = NewFolder("own_away");
+  std::filesystem::create_directory(disk);
+  std::filesystem::create_directory_symlink(disk, own);
+  Machine home(NewFolder("fixed"), &told_, own), away(NewFolder("fixed_away"), &told_, away_own);
+  ASSERT_TRUE(platform::ReplaceFile(own + "/slot", "level 1"));
+  EXPECT_EQ(home.Start(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(home.Upload(), 0u);
+  EXPECT_EQ(away.Start(), kSDKErrorSyncNeedDownload);
+  EXPECT_EQ(away.Download(), 0u);
+  ASSERT_TRUE(platform::ReplaceFile(away_own + "/slot", "level 2"));
+  EXPECT_EQ(away.Upload(), 0u);
+
+  ASSERT_TRUE(platform::MoveFile(disk, disk + "_unplugged"));
+  home.Begin();
+  EXPECT_EQ(home.Start(), kSDKErrorSyncNeedDownload);
+  EXPECT_EQ(home.Download(), kSDKErrorDownloadFailed);
+  EXPECT_EQ(home.Upload(), kSDKErrorUploadFailed);
+  ASSERT_TRUE(platform::MoveFile(disk + "_unplugged", disk));
+  home.Begin();
+  EXPECT_EQ(home.Start(), kSDKErrorSyncNeedDownload) << "else the old ones would go up";
+  EXPECT_EQ(home.Download(), 0u);
+  EXPECT_EQ(Common::ReadFileToString(disk + "/slot"), "level 2");
+}
+
 TEST_F(CloudSaves, OfAnotherPlayerInTheGamesOwnFolderGiveWay) {
   const std::string own = NewFolder("own") + "/saves";
   Machine machine(NewFolder("fixed"), &told_, own);

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/common.h"
+#include "base/folder_tree.h"
 #include "base/log.h"
 #include "platform/error.h"
 #include "platform/folder_lock.h"
@@ -24,18 +25,12 @@ bool IsMissing(uint32_t error) {
 /// (last error) when not all could be found.
 template <typename Visit>
 bool VisitFiles(const std::string& folder, const std::string& prefix, const Visit& visit) {
-  const auto entries = platform::ListFolder(folder + prefix);
-  if (!entries) return false;
-  bool all = true;
-  for (const platform::FileInfo& entry : *entries) {
-    const std::string name = prefix + entry.name;
-    if (!entry.is_folder()) {
-      visit(name, entry);
-    } else if ((entry.attributes & platform::kAttributeLink) == 0) {
-      all = VisitFiles(folder, name + "\\", visit) && all;
-    }
+  const FolderTree tree = ReadFolderTree(folder + prefix);
+  for (const TreeEntry& entry : tree.entries) {
+    if (!entry.info.is_folder()) visit(prefix + platform::PortablePath(entry.path), entry.info);
   }
-  return all;
+  if (tree.error != 0) platform::SetLastError(tree.error);
+  return tree.error == 0;
 }
 
 }  // namespace

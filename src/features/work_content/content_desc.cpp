@@ -172,6 +172,11 @@ bool IsContentFilePath(std::string_view file_path) {
   return !last.empty() && last != ".";
 }
 
+bool HasFilesAt(const ContentFiles& files, const std::string& path) {
+  const auto below = files.lower_bound(path + '/');
+  return files.contains(path) || (below != files.end() && below->first.starts_with(path + '/'));
+}
+
 platform::PathText ContentPath(std::string_view folder, std::string_view file_path) {
   return platform::PathText::AsSpelt(std::string(folder) + std::string(file_path));
 }

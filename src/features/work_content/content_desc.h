@@ -48,6 +48,9 @@ struct ContentDescription {
 /// Whether the file stays below any folder that the path is joined with, and is a file there.
 bool IsContentFilePath(std::string_view file_path);
 
+/// Whether a file has this path, or lies below it.
+bool HasFilesAt(const ContentFiles& files, const std::string& path);
+
 /// The file on this machine, spelt exactly so. `folder` ends with a separator.
 platform::PathText ContentPath(std::string_view folder, std::string_view file_path);
 

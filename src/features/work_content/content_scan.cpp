@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/common.h"
+#include "base/folder_tree.h"
 #include "base/log.h"
 #include "codec/digest.h"
 #include "platform/text.h"
@@ -47,30 +48,35 @@ OrvaResult AddLocalFile(ContentFileEntry file, const ContentFileLimits& limits,
   return kSuccess;
 }
 
-OrvaResult InnerParseFolder(const std::string& folder, const std::string& prefix,
-                            const ContentFileLimits& limits, const std::stop_token& stop,
-                            ContentDescription* description, SpaceWorkProcessErrorCode* step) {
-  ORVA_LOG(kTrace, "[SpaceWork][InnerParseFolder]prefix={}", prefix);
-  const auto entries = platform::ListFolder(platform::PathText::AsSpelt(folder));
-  if (!entries) {
+OrvaResult InnerParseFolder(const std::string& folder, const ContentFileLimits& limits,
+                            const std::stop_token& stop, ContentDescription* description,
+                            SpaceWorkProcessErrorCode* step) {
+  ORVA_LOG(kTrace, "[SpaceWork][InnerParseFolder]prefix=");
+  const auto local_path = [&](const std::string& path) {
+    return folder + '\\' + platform::PortablePath(path);
+  };
+  const auto is_content = [&](const std::string& path, const platform::FileInfo& info) {
+    return !info.is_folder() || limits.left_out.empty() ||
+           platform::RealPath(local_path(path)) != limits.left_out;
+  };
+  const FolderTree tree =
+      ReadFolderTree(platform::PathText::AsSpelt(folder),
+                     {.wants = is_content, .with_inner_links = limits.with_inner_links});
+  if (tree.error != 0) {
     if (step != nullptr) *step = kStepFolderNotListed;
     return ORVA_FAIL(kErrorUserSpaceInvalidContent,
                      "[SpaceWork][InnerParseFolder]Can't FindFirstFileW {}", folder);
   }
-  for (const platform::FileInfo& entry : *entries) {
-    if ((entry.attributes & platform::kAttributeLink) != 0) continue;  // leads elsewhere
-    const std::string path = folder + '\\' + entry.name;
-    const std::string file_path = prefix.empty() ? entry.name : prefix + '/' + entry.name;
-    OrvaResult result;
-    if (entry.is_folder()) {
-      if (!limits.left_out.empty() && platform::RealPath(path) == limits.left_out) continue;
+  for (const TreeEntry& entry : tree.entries) {
+    const std::string path = local_path(entry.path);
+    if (entry.info.is_folder()) {
       ORVA_LOG(kTrace, "[SpaceWork][InnerParseFolder]find folder {}", path);
-      result = InnerParseFolder(path, file_path, limits, stop, description, step);
-    } else {
-      ORVA_LOG(kTrace, "[SpaceWork][InnerParseFolder]find file {}", path);
-      result =
-          AddLocalFile({.file_path = file_path, .local_path = path}, limits, stop, description);
+      ORVA_LOG(kTrace, "[SpaceWork][InnerParseFolder]prefix={}", entry.path);
+      continue;
     }
+    ORVA_LOG(kTrace, "[SpaceWork][InnerParseFolder]find file {}", path);
+    const OrvaResult result =
+        AddLocalFile({.file_path = entry.path, .local_path = path}, limits, stop, description);
     if (result != kSuccess) return result;
   }
   return kSuccess;
@@ -109,7 +115,7 @@ OrvaResult ParseFromFolder(const std::string& folder, const ContentFileLimits& l
     return ORVA_FAIL(kErrorUserSpaceInvalidContent,
                      "[SpaceWork][ParseFromFolder]Can not access folder {}", folder);
   }
-  return InnerParseFolder(folder, "", limits, stop, description, step);
+  return InnerParseFolder(folder, limits, stop, description, step);
 }
 
 OrvaResult ParseFromFileList(const std::string& base_folder, const std::set<std::string>& paths,

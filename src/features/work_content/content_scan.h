@@ -16,6 +16,7 @@ struct ContentFileLimits {
   uint64_t max_file_size = 0;                // 0: any
   std::set<std::string> allowed_extensions;  // without the dot, in any case; none: any
   std::string left_out = {};                 // the real path of a folder that is no content
+  bool with_inner_links = false;             // see `TreeChoice`
 };
 
 bool FileLimit(const ContentFileLimits& limits, const std::string& path);

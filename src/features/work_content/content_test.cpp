@@ -6,6 +6,7 @@
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <random>
@@ -199,6 +200,76 @@ TEST_F(Replacement, KeepsSavesFromABackupOfWhichOnlyNamesAreLeft) {
   for (const auto& [path, text] : old_) Write(backup, {{path, ""}});
   EXPECT_EQ(RestoreContentFromBackup(paths_.formal), kBackupIncomplete);
   EXPECT_EQ(Read(paths_.formal.content_dir).at("file"), "2");
+}
+
+/// A part of the content that the player has moved to another disk and linked.
+class LinkedContent : public Content {
+ protected:
+  void Link(const std::string& name) const {
+    const std::string place = paths_.formal.content_dir + name, target = Path("disk/" + name);
+    ASSERT_TRUE(Common::CreateParentFolder(target) && platform::MoveFile(place, target));
+    std::filesystem::create_symlink(platform::SystemPath(target), platform::SystemPath(place));
+  }
+  ContentDescription Fetch(const Files& files) {
+    Write(paths_.temp.content_dir, files);
+    ContentDescription description = Describe(paths_.temp.content_dir, "2");
+    for (auto& [path, entry] : description.files) entry.write_time = 0;  // it comes from elsewhere
+    return description;
+  }
+};
+
+TEST_F(LinkedContent, StaysLinkedAndAloneThere) {
+  for (const bool is_save : {false, true}) {
+    Install({{"maps/a", "1"}, {"maps/b", "1"}, {"maps/deep/c", "1"}, {"list", "1"}}, "1");
+    Link("maps");
+    Link("list");
+    Write(Path("disk/maps/"), {{"private", "of the player"}});
+    const Files files = {{"maps/a", "2"}, {"maps/d", "2"}, {"list", "2"}};
+    const ContentDescription description = Fetch(files);
+    EXPECT_EQ(FindLinkInTheWay(paths_.formal, description), "");
+    bool replaced = false;
+    const ContentReplacement replacement{paths_, description, description.files};
+    if (is_save) {
+      ReplaceStrictly(replacement, &replaced);
+    } else {
+      replaced = ReplaceNormally(replacement);
+    }
+    EXPECT_TRUE(replaced);
+    EXPECT_TRUE(QuickCheckFormalContent(description, paths_.formal));
+    Files expected = files;
+    expected["maps/private"] = "of the player";
+    EXPECT_EQ(Read(Path("disk/")), expected);
+    if (is_save) {
+      EXPECT_EQ(Read(GetContentBackupPath(paths_.formal)).at("maps/b"), "1");
+    }
+    for (const char* folder : {"disk", "user_space"}) {
+      Common::DeleteDirAndFile(Path(folder), true, true);
+    }
+  }
+}
+
+TEST_F(LinkedContent, WaitsForItsDisk) {
+  Install({{"maps/a", "1"}, {"file", "1"}}, "1");
+  Link("maps");
+  std::filesystem::create_symlink("maps",
+                                  platform::SystemPath(paths_.formal.content_dir) + "/twin");
+  const std::pair<Files, std::string> cases[] = {
+      {{{"maps/a", "2"}}, ""}, {{{"maps", "2"}}, "maps"}, {{{"twin/a", "2"}}, "twin"}};
+  for (const auto& [files, link] : cases) {
+    const std::string found = FindLinkInTheWay(paths_.formal, Fetch(files));
+    EXPECT_EQ(found, link.empty() ? "" : paths_.formal.content_dir + link);
+    Common::DeleteDirAndFile(paths_.temp.folder, true, true);
+  }
+  ASSERT_TRUE(platform::MoveFile(Path("disk"), Path("unplugged")));
+  const ContentDescription without_maps = Fetch({{"file", "2"}});
+  EXPECT_EQ(FindLinkInTheWay(paths_.formal, without_maps), paths_.formal.content_dir + "maps");
+}
+
+TEST_F(Content, OfNothingLeavesTheGamesOwnFolder) {
+  const WorkPaths own = GenerateLocalPath(folder_, 42, Path("saves/"));
+  Write(own.formal.content_dir, {{"slots/1", "x"}});
+  EXPECT_TRUE(CleanInvalidFormalFiles(own.formal, {}));
+  EXPECT_TRUE(platform::ListFolder(own.formal.content_dir)->empty());
 }
 
 /// A child is killed at a random moment of its replacement, and whoever comes next repairs it, and

@@ -1,9 +1,12 @@
 #include "work_content/installed_content.h"
 
 #include <algorithm>
+#include <ranges>
+#include <set>
 #include <vector>
 
 #include "base/common.h"
+#include "base/folder_tree.h"
 #include "base/log.h"
 #include "platform/disk_sync.h"
 #include "platform/error.h"
@@ -16,6 +19,34 @@ namespace {
 
 std::string GetNewDescPath(const SpaceWorkLocalPaths& formal) {
   return formal.desc_file + "_orvanew";
+}
+
+FolderTree ReadContent(const std::string& folder) {
+  return ReadFolderTree(platform::PathText::AsSpelt(folder));
+}
+
+/// Behind a link there may also be files that have nothing to do with this work.
+bool BelongsToWork(const TreeEntry& entry, const ContentFiles& installed) {
+  return !entry.is_linked || HasFilesAt(installed, entry.path);
+}
+
+/// Syncs all folders of the content, so that new and deleted names outlive a power cut.
+bool SyncFolders(const SpaceWorkLocalPaths& formal) {
+  if (!Common::DirectoryExists(formal.content_dir)) return true;
+  const ContentFiles installed = GetInstalledFiles(formal);
+  std::vector<platform::PathText> folders = {formal.content_dir};
+  for (const TreeEntry& entry : ReadContent(formal.content_dir).entries) {
+    if (entry.info.is_folder() && BelongsToWork(entry, installed)) {
+      folders.push_back(ContentPath(formal.content_dir, entry.path));
+    }
+  }
+  return platform::SyncToDisk(folders) ||
+         ORVA_FAIL(false, "[SpaceWork][ReplaceNormally]cannot sync folders in {}, code={}",
+                   formal.content_dir, platform::LastError());
+}
+
+bool IsFolderLink(const TreeEntry& entry) {
+  return entry.info.is_folder() && (entry.info.attributes & platform::kAttributeLink) != 0;
 }
 
 bool MakeRoomFor(const std::string& folder, const std::string& file_path) {
@@ -57,7 +88,7 @@ bool MoveContent(const WorkPaths& paths, const ContentFiles& files) {
   const platform::KnownNames names;
   for (const auto& [path, entry] : files) {
     const platform::PathText from = ContentPath(paths.temp.content_dir, path);
-    const platform::PathText to = ContentPath(paths.formal.content_dir, path);
+    const platform::PathText to = PlaceOfFile(paths.formal.content_dir, path);
     if (!MakeRoomFor(paths.formal.content_dir, path) || !MoveOver(from, to)) {
       return ORVA_FAIL(false,
                        "[SpaceWork][ReplaceNormally]file replace failed src={},dst={},code={}",
@@ -103,28 +134,62 @@ bool DeletesUnlisted(const ContentDescription& description, bool is_save) {
   return !is_save || description.is_history_version;
 }
 
-/// But those that are still as the installed version has them were removed on another machine.
-bool DeleteRemovedSaves(const SpaceWorkLocalPaths& formal, const ContentDescription& description) {
-  const auto desc = platform::GetFileInfo(formal.desc_file);
-  ContentDescription installed;
-  if (!desc || !ParseDescriptionJsonFile(formal.desc_file, &installed)) return true;
-  for (const auto& [path, entry] : installed.files) {
-    const platform::PathText file = ContentPath(formal.content_dir, path);
-    const auto info = platform::GetFileInfo(file);
-    const bool is_installed = info && !info->is_folder() && info->size == entry.file_size &&
-                              info->write_time == desc->write_time;
-    if (is_installed && !description.files.contains(path) && !platform::DeleteFile(file)) {
-      return ORVA_FAIL(false, "[SpaceWork][CleanInvalidFormalFiles]delete {} failed with {}",
-                       file.utf8(), platform::LastError());
+/// A disk whose names have no case keeps the old spelling when a file is replaced. The new one
+/// takes two steps: on such a disk a file cannot be moved to its own name.
+bool Respell(const platform::PathText& path) {
+  std::string name;
+  Common::GetGuidString(&name);
+  const auto aside = platform::PathText::AsSpelt(path.utf8() + name);
+  return (platform::MoveFile(path, aside) && platform::MoveFile(aside, path)) ||
+         ORVA_FAIL(false, "[SpaceWork][CleanInvalidFormalFiles]respell {} failed with {}",
+                   path.utf8(), platform::LastError());
+}
+
+/// Gives files and their folders the spelling of the description: else a listed file would be taken
+/// for an unlisted one, and deleted.
+bool SpellAsListed(const std::string& content, const ContentFiles& files) {
+  std::set<std::string> names;
+  for (TreeEntry& entry : ReadContent(content).entries) names.insert(std::move(entry.path));
+  for (const auto& [file, entry] : files) {
+    if (names.contains(file) || !Common::FileExists(ContentPath(content, file))) continue;
+    for (size_t end = 0; end != file.npos;) {
+      end = file.find('/', end + 1);
+      const std::string path = file.substr(0, end);
+      if (names.insert(path).second && !Respell(ContentPath(content, path))) return false;
     }
   }
   return true;
 }
 
-bool SyncFolders(const SpaceWorkLocalPaths& formal);
+bool DeleteUnlisted(const platform::PathText& file) {
+  if (!platform::DeleteFile(file)) {
+    return ORVA_FAIL(false, "[SpaceWork][CleanInvalidFormalFiles]delete {} failed with {}",
+                     file.utf8(), platform::LastError());
+  }
+  ORVA_LOG(kTrace, "[SpaceWork][CleanInvalidFormalFiles]rm {}", file.utf8());
+  return true;
+}
 
-/// Called when all files are in their places. Renaming the description makes the version the
-/// installed one, even after a power cut: so the folders with its files are synced first.
+/// Deletes saves that the new version does not list although the installed one does, unless the
+/// game has changed them since: another machine has removed them.
+bool DeleteRemovedSaves(const SpaceWorkLocalPaths& formal, const ContentDescription& description) {
+  const auto desc = platform::GetFileInfo(formal.desc_file);
+  ContentDescription installed;
+  if (!desc || !ParseDescriptionJsonFile(formal.desc_file, &installed)) return true;
+  const auto is_removed = [&](const TreeEntry& entry) {
+    const auto old = installed.files.find(entry.path);
+    return !entry.info.is_folder() && !description.files.contains(entry.path) &&
+           old != installed.files.end() && entry.info.size == old->second.file_size &&
+           entry.info.write_time == desc->write_time;
+  };
+  return SpellAsListed(formal.content_dir, description.files) &&
+         std::ranges::all_of(ReadContent(formal.content_dir).entries, [&](const TreeEntry& entry) {
+           return !is_removed(entry) || DeleteUnlisted(ContentPath(formal.content_dir, entry.path));
+         });
+}
+
+/// Must be called when all files are in their places. Renaming the description makes the version
+/// the installed one, even after a power cut: so the folders with its files are synced first.
 bool Finish(const WorkPaths& paths, const ContentDescription& description, bool is_save) {
   const bool is_clean = DeletesUnlisted(description, is_save)
                             ? CleanInvalidFormalFiles(paths.formal, description)
@@ -146,42 +211,12 @@ bool Replace(const ContentReplacement& replacement, bool is_save) {
          Finish(paths, replacement.description, is_save);
 }
 
-/// After a failure. A save comes back first: until then whoever finds the new description does this
-/// again.
+/// Ends a failed replacement. A save is restored before the new description is deleted: if the
+/// process is killed in between, the next run finds that description and starts again.
 RestoreStatus GiveUp(const SpaceWorkLocalPaths& formal, bool is_save) {
   const RestoreStatus status = is_save ? RestoreContentFromBackup(formal) : kNoRestore;
   platform::DeleteFile(GetNewDescPath(formal));
   return status;
-}
-
-/// Entries below a folder, each after the folder that it is in.
-void Walk(const std::string& root, const std::string& folder, std::vector<std::string>* files,
-          std::vector<std::string>* folders) {
-  const auto entries = platform::ListFolder(ContentPath(root, folder));
-  for (const platform::FileInfo& entry : entries.value_or(std::vector<platform::FileInfo>())) {
-    const std::string path = folder + entry.name;
-    const bool is_link = (entry.attributes & platform::kAttributeLink) != 0;
-    if (entry.is_folder() && !is_link) {
-      folders->push_back(path);
-      Walk(root, path + '/', files, folders);
-    } else {
-      files->push_back(path);
-    }
-  }
-}
-
-/// Syncs all folders of the content, so that new and deleted names outlive a power cut.
-bool SyncFolders(const SpaceWorkLocalPaths& formal) {
-  if (!Common::DirectoryExists(formal.content_dir)) return true;
-  std::vector<std::string> files, folders;
-  Walk(formal.content_dir, "", &files, &folders);
-  std::vector<platform::PathText> paths = {formal.content_dir};
-  for (const std::string& folder : folders) {
-    paths.push_back(ContentPath(formal.content_dir, folder));
-  }
-  return platform::SyncToDisk(paths) ||
-         ORVA_FAIL(false, "[SpaceWork][ReplaceNormally]cannot sync folders in {}, code={}",
-                   formal.content_dir, platform::LastError());
 }
 
 void RemoveEmptyFolder(const platform::PathText& folder) {
@@ -198,10 +233,34 @@ void RemoveEmptyFolder(const platform::PathText& folder) {
 }  // namespace
 
 bool MakeRoomForFilesOf(const std::string& folder, const std::string& target) {
-  std::vector<std::string> files, folders;
-  Walk(folder, "", &files, &folders);
-  return std::ranges::all_of(files,
-                             [&](const std::string& file) { return MakeRoomFor(target, file); });
+  return std::ranges::all_of(ReadContent(folder).entries, [&](const TreeEntry& entry) {
+    return entry.info.is_folder() || MakeRoomFor(target, entry.path);
+  });
+}
+
+ContentFiles GetInstalledFiles(const SpaceWorkLocalPaths& formal) {
+  ContentDescription installed, replacement;
+  ParseDescriptionJsonFile(formal.desc_file, &installed);
+  ParseDescriptionJsonFile(GetNewDescPath(formal), &replacement);
+  installed.files.merge(replacement.files);
+  return std::move(installed.files);
+}
+
+std::string FindLinkInTheWay(const SpaceWorkLocalPaths& formal,
+                             const ContentDescription& description) {
+  ContentFiles files = GetInstalledFiles(formal);
+  files.insert(description.files.begin(), description.files.end());
+  if (std::string link = FindLostLink(files, formal.content_dir); !link.empty()) return link;
+  const FolderTree tree = ReadContent(formal.content_dir);
+  for (const std::string& link : tree.inner_links) {
+    if (HasFilesAt(description.files, link)) return formal.content_dir + link;
+  }
+  for (const TreeEntry& entry : tree.entries) {
+    if (IsFolderLink(entry) && description.files.contains(entry.path)) {
+      return formal.content_dir + entry.path;
+    }
+  }
+  return {};
 }
 
 bool ReplaceNormally(const ContentReplacement& replacement) {
@@ -231,20 +290,23 @@ bool CleanInvalidFormalFiles(const SpaceWorkLocalPaths& formal,
     ORVA_LOG(kTrace, "[SpaceWork][CleanInvalidFormalFiles]{} is not a directory", content);
     return true;
   }
-  std::vector<std::string> files, folders;
-  Walk(content, "", &files, &folders);
-  for (const std::string& file : files) {
-    if (description.files.contains(file)) continue;
-    const platform::PathText path = ContentPath(content, file);
-    if (!platform::DeleteFile(path)) {
-      return ORVA_FAIL(false, "[SpaceWork][CleanInvalidFormalFiles]delete {} failed with {}",
-                       path.utf8(), platform::LastError());
+  if (!SpellAsListed(content, description.files)) return false;
+  const std::vector<TreeEntry> entries = ReadContent(content).entries;
+  const ContentFiles installed = GetInstalledFiles(formal);
+  for (const TreeEntry& entry : entries) {
+    const bool is_unlisted = !entry.info.is_folder() && !description.files.contains(entry.path);
+    if (is_unlisted && BelongsToWork(entry, installed) &&
+        !DeleteUnlisted(ContentPath(content, entry.path))) {
+      return false;
     }
-    ORVA_LOG(kTrace, "[SpaceWork][CleanInvalidFormalFiles]rm {}", path.utf8());
   }
-  std::ranges::reverse(folders);  // those inside first
-  for (const std::string& folder : folders) RemoveEmptyFolder(ContentPath(content, folder));
-  RemoveEmptyFolder(content);
+  for (const TreeEntry& entry : entries | std::views::reverse) {  // those inside first
+    if (entry.info.is_folder() && !IsFolderLink(entry) && BelongsToWork(entry, installed)) {
+      RemoveEmptyFolder(ContentPath(content, entry.path));
+    }
+  }
+  // A folder of the game's own stays: the game may only open files there.
+  if (content.starts_with(formal.folder)) RemoveEmptyFolder(content);
   return true;
 }
 
@@ -258,7 +320,10 @@ void RewriteFormalContent(const SpaceWorkLocalPaths& formal,
 
 void FinishReplacement(const WorkPaths& paths) {
   const std::string new_desc = GetNewDescPath(paths.formal);
-  if (!Common::FileExists(new_desc)) return;
+  if (!Common::FileExists(new_desc) ||
+      !FindLostLink(GetInstalledFiles(paths.formal), paths.formal.content_dir).empty()) {
+    return;
+  }
   ORVA_LOG(kNotice, "[SpaceWork][FinishReplacement]{}", new_desc);
   const bool is_save = Common::DirectoryExists(GetContentBackupPath(paths.formal));
   ContentDescription description;

@@ -1,8 +1,11 @@
-// A fetched version takes the place of the installed one, and saves have a backup.
+// Replaces the installed version by a fetched one, and keeps a backup of saves meanwhile.
 //
 // However a replacement ends, also when the process is killed, the folder holds the old version or
-// the new one: the new description waits as "description.json_orvanew" until all else is done, and
-// whoever finds it there does the rest.
+// the new one: the new description is named "description.json_orvanew" until everything else is
+// done, and the next run that finds a file of this name completes the replacement.
+//
+// A player may have moved a part of the content to another disk and linked it. The links stay, and
+// behind them only files of this work are replaced or deleted.
 #pragma once
 
 #include <cstdint>
@@ -14,11 +17,11 @@
 
 namespace pelmo {
 
-/// What a run has fetched into the temp area, where its description lies too.
+/// What a run has fetched into the temp area, together with its description.
 struct ContentReplacement {
   const WorkPaths& paths;
   const ContentDescription& description;
-  const ContentFiles& files;  // that were fetched; the others are installed already
+  const ContentFiles& files;  // the fetched ones; the others are installed already
   bool with_preview = false;
 };
 
@@ -38,15 +41,24 @@ enum RestoreStatus : uint32_t {
 std::string GetContentBackupPath(const SpaceWorkLocalPaths& formal);
 std::string GetDescBackupPath(const SpaceWorkLocalPaths& formal);
 
-/// Names may stand for a file in one version and for a folder in another: so that each file of a
-/// folder can come into `target`, what is in its way there is deleted.
+/// Deletes what keeps the files of a folder from being copied into `target`: a name may stand for a
+/// file in one version and for a folder in another.
 bool MakeRoomForFilesOf(const std::string& folder, const std::string& target);
 
 /// True also when there is nothing to back up.
 bool BuckupContent(const SpaceWorkLocalPaths& formal);
 RestoreStatus RestoreContentFromBackup(const SpaceWorkLocalPaths& formal);
 
-// The caller has the claim for the work.
+/// The files of the installed version, and those of one whose replacement was cut off.
+ContentFiles GetInstalledFiles(const SpaceWorkLocalPaths& formal);
+
+/// Finds a link that keeps a version from replacing the installed one: files of one of them lie
+/// behind the link and cannot be reached now, or the new version has something else in its place.
+/// Returns its path, or nothing when there is no such link.
+std::string FindLinkInTheWay(const SpaceWorkLocalPaths& formal,
+                             const ContentDescription& description);
+
+// The caller of the following functions must have the claim for the work.
 
 /// Files that the new version does not list are deleted. On failure the old description stays, and
 /// the next run repairs the rest.
@@ -56,17 +68,18 @@ bool ReplaceNormally(const ContentReplacement& replacement);
 /// again.
 RestoreStatus ReplaceStrictly(const ContentReplacement& replacement, bool* replaced);
 
-/// For a version whose files are all installed already.
+/// Deletes what a version does not list. All of its files must be installed already.
 bool CleanInvalidFormalFiles(const SpaceWorkLocalPaths& formal,
                              const ContentDescription& description);
 /// Writes the description, and gives its files the time of that file: so `QuickCheckFormalContent`
 /// knows them again.
 void RewriteFormalContent(const SpaceWorkLocalPaths& formal, const ContentDescription& description);
 
-/// Does the rest of a replacement that was cut off. Quick when there is none.
+/// Completes a replacement that was cut off. Quick when there is none. Does nothing as long as a
+/// link to some of the files leads nowhere.
 void FinishReplacement(const WorkPaths& paths);
-/// The same for those who only want to know what is installed: whoever has the claim now will do
-/// it, and until then the old version counts.
+/// The same for a caller that only wants to know what is installed. When another run has the claim,
+/// that run will complete the replacement, and until then the old version counts.
 void FinishReplacementIfUnclaimed(OrvaSpaceWorkID work, const WorkPaths& paths);
 
 }  // namespace pelmo

@@ -1,10 +1,12 @@
 #include "work_content/local_content.h"
 
-#include <vector>
+#include <algorithm>
 
 #include "base/common.h"
+#include "base/folder_tree.h"
 #include "base/log.h"
 #include "codec/digest.h"
+#include "platform/error.h"
 #include "platform/text.h"
 #include "tasks/stop.h"
 
@@ -72,6 +74,22 @@ bool CheckLocalContent(const ContentFiles& files, const std::string& folder,
   return all_match;
 }
 
+std::string FindLostLink(const ContentFiles& files, const std::string& folder) {
+  for (const auto& [path, entry] : files) {
+    if (Common::PathExists(ContentPath(folder, path))) continue;
+    for (size_t end = 0;; end = path.find('/', end + 1)) {  // from the folder itself
+      const platform::PathText part = ContentPath(folder, path.substr(0, end));
+      // `GetFileInfo` describes the link itself when its target is missing.
+      const bool is_lost =
+          !Common::PathExists(part) &&
+          (platform::GetFileInfo(part) || platform::LastError() == platform::kAccessDenied);
+      if (is_lost) return part.utf8();
+      if (end == path.npos) break;
+    }
+  }
+  return {};
+}
+
 bool QuickCheckFormalContent(const ContentDescription& installed,
                              const SpaceWorkLocalPaths& formal) {
   ORVA_LOG(kTrace, "[SpaceWork][QuickCheckFormalContent]called");
@@ -94,23 +112,12 @@ bool QuickCheckFormalContent(const ContentDescription& installed,
 }
 
 bool HasOnlyListedFiles(const ContentDescription& installed, const SpaceWorkLocalPaths& formal) {
-  std::vector<std::string> folders = {""};  // below the content folder, with "/" at their end
-  while (!folders.empty()) {
-    const std::string folder = std::move(folders.back());
-    folders.pop_back();
-    const auto entries = platform::ListFolder(ContentPath(formal.content_dir, folder));
-    if (!entries) return true;
-    for (const platform::FileInfo& entry : *entries) {
-      const std::string path = folder + entry.name;
-      if ((entry.attributes & platform::kAttributeLink) != 0) continue;  // leads elsewhere
-      if (entry.is_folder()) {
-        folders.push_back(path + '/');
-      } else if (!installed.files.contains(path)) {
-        return ORVA_FAIL(false, "[SpaceWork][IsLocalContentNotChanged]file invalid {}", path);
-      }
-    }
-  }
-  return true;
+  const FolderTree tree = ReadFolderTree(platform::PathText::AsSpelt(formal.content_dir));
+  const auto unlisted = std::ranges::find_if(tree.entries, [&](const TreeEntry& entry) {
+    return !entry.info.is_folder() && !installed.files.contains(entry.path);
+  });
+  return unlisted == tree.entries.end() ||
+         ORVA_FAIL(false, "[SpaceWork][IsLocalContentNotChanged]file invalid {}", unlisted->path);
 }
 
 std::shared_ptr<const ContentDescription> InstalledVersion::Read(const std::string& desc_file) {

@@ -16,8 +16,13 @@ namespace pelmo {
 bool CheckLocalContent(const ContentFiles& files, const std::string& folder,
                        ContentFiles* different = nullptr);
 
-/// Compares sizes and times, as `RewriteFormalContent` has left them. Reads no file's content. A
-/// historic version is never the one that is wanted.
+/// Finds a link on the way to one of the files whose target is missing or not accessible: its disk
+/// may not be plugged in, so the file doesn't count as removed. Returns the path of the link, or
+/// nothing when there is none. `folder` ends with a separator.
+std::string FindLostLink(const ContentFiles& files, const std::string& folder);
+
+/// Compares sizes and times with those that `RewriteFormalContent` has set. Reads no file's
+/// content. A historic version is never the one that is wanted.
 bool QuickCheckFormalContent(const ContentDescription& installed,
                              const SpaceWorkLocalPaths& formal);
 

@@ -173,6 +173,10 @@ void DownloadRun::InstallDescription() {
 
 bool DownloadRun::LookWhatDiffers() {
   ORVA_LOG(kTrace, "[SpaceWork][DownloadContent]called");
+  if (const std::string link = FindLinkInTheWay(paths_.formal, download_desc_); !link.empty()) {
+    ORVA_LOG(kError, "[SpaceWork][DownloadContent]the link {} is in the way", link);
+    return Fail(kErrorUserSpaceReplaceOldFileFailed);
+  }
   const bool is_current =
       CheckLocalContent(download_desc_.files, paths_.formal.content_dir, &replace_files_);
   const std::string& preview = paths_.formal.preview_file;

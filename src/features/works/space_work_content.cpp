@@ -72,14 +72,16 @@ OrvaResult SpaceWork::SetFixedContentDownloadPath(const OrvaBaseString& path) {
   std::string folder(path);
   if (folder.empty()) {
     ORVA_LOG(kError, "[SpaceWork][SetFixedContentDownloadPath]full_path invalid, clear it");
-  } else {
-    if (!IsPathSeparator(folder.back())) folder += '/';
-    if (!Common::CreateDirectoryRecursively(folder)) {
-      return ORVA_FAIL(kErrorInvalidParam, "[SpaceWork][SetFixedContentDownloadPath]mkdir failed");
-    }
+  } else if (!IsPathSeparator(folder.back())) {
+    folder += '/';
   }
-  fixed_content_dir_.Set(std::move(folder));
-  return kSuccess;
+  // The path is kept even if its disk isn't plugged in: otherwise content in another place would
+  // count as installed.
+  fixed_content_dir_.Set(folder);
+  return folder.empty() || Common::CreateDirectoryRecursively(folder)
+             ? kSuccess
+             : ORVA_FAIL(kErrorInvalidParam,
+                         "[SpaceWork][SetFixedContentDownloadPath]mkdir failed");
 }
 
 EnumOrvaSpaceWorkState SpaceWork::GetSpaceWorkState() {

@@ -18,6 +18,8 @@
 #include "platform/random.h"
 #include "platform/text.h"
 #include "work_content/content_scan.h"
+#include "work_content/installed_content.h"
+#include "work_content/local_content.h"
 #include "work_content/results.h"
 #include "work_records/work_records.h"
 #include "works/space_work.h"
@@ -90,6 +92,19 @@ std::string UploadRun::ChooseRootDir() const {
   return chosen;
 }
 
+/// False when a link to installed files leads nowhere: their disk may not be plugged in. A new
+/// version without these files would delete them on all other machines.
+bool UploadRun::HasReachableFiles() const {
+  const ContentFiles installed = GetInstalledFiles(work_->GetPaths().formal);
+  for (const std::string& folder : {edits_.content_folder, edits_.content_base_dir}) {
+    const std::string link = folder.empty() ? "" : FindLostLink(installed, folder + '/');
+    if (!link.empty()) {
+      return ORVA_FAIL(false, "[SpaceWork][GenerateUploadDescFile]the link {} leads nowhere", link);
+    }
+  }
+  return true;
+}
+
 OrvaResult UploadRun::GenerateUploadDescFile(SpaceWorkProcessErrorCode* step) {
   upload_desc_.version = edits_.version;
   upload_desc_.internal_version = static_cast<int32_t>(context_.next_version);
@@ -102,9 +117,11 @@ OrvaResult UploadRun::GenerateUploadDescFile(SpaceWorkProcessErrorCode* step) {
   upload_desc_.root_dir = ChooseRootDir();
   ORVA_LOG(kTrace, "[SpaceWork][GenerateUploadDescFile]Parse content");
   const std::stop_token stop = stop_.get_token();
+  if (!HasReachableFiles()) return kErrorUserSpaceReadFileFailed;
   if (!edits_.content_folder.empty()) {
     // The player's works may lie in the very folder that becomes one.
-    const ContentFileLimits limits{.left_out = platform::RealPath(work_->GetWorksFolder())};
+    const ContentFileLimits limits{.left_out = platform::RealPath(work_->GetWorksFolder()),
+                                   .with_inner_links = work_->type() != kOrvaSpaceWorkTypeGameSave};
     const OrvaResult result =
         ParseFromFolder(edits_.content_folder, limits, stop, &upload_desc_, step);
     if (result != kSuccess) {

@@ -68,6 +68,7 @@ class UploadRun final : public SyncRun, public NimListener {
   std::vector<std::string> BegunFolders() const;
   void ForgetBegunFolders() const;
   std::string ChooseRootDir() const;
+  bool HasReachableFiles() const;
   OrvaResult GenerateUploadDescFile(SpaceWorkProcessErrorCode* step);
   bool LookForStoredContent();
   OrvaResult UploadContents();

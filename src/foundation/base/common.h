@@ -30,7 +30,7 @@ bool CreateParentFolder(const PathText& file);
 /// synced.
 bool CopyFile(const PathText& from, const PathText& to);
 /// Copies a file, a folder or a pattern ("X:\a\*") into a folder, which is made when missing.
-/// Overwrites. Links are left out.
+/// Overwrites. Links are followed on both sides, see `FolderTree`.
 bool CopyDir(const PathText& from, const PathText& to);
 /// Empties a folder, and removes it when `remove_folder` is set; else its sub-folders stay too,
 /// empty. Links are removed, never followed. A missing folder is a success.

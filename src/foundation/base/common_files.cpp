@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/common.h"
+#include "base/folder_tree.h"
 #include "base/log.h"
 #include "codec/digest.h"
 #include "platform/disk_sync.h"
@@ -77,14 +78,13 @@ struct CopyStep {
 /// first copy: a target inside the source does not grow for ever.
 bool PlanCopy(const std::string& from, std::string_view pattern, const std::string& to,
               std::vector<CopyStep>* plan) {
-  const auto entries = platform::ListFolder(from);
-  if (!entries) return false;
-  for (const FileInfo& entry : *entries) {
-    if (IsLink(entry) || !MatchesPattern(entry.name, pattern)) continue;
-    if (!CheckPlainName(entry.name)) return false;
-    const CopyStep step{from + '\\' + entry.name, to + '\\' + entry.name, entry};
-    plan->push_back(step);
-    if (entry.is_folder() && !PlanCopy(step.from, "*", step.to, plan)) return false;
+  const auto is_wanted = [&](const std::string& path, const FileInfo&) {
+    return path.find('/') != path.npos || MatchesPattern(path, pattern);
+  };
+  const FolderTree tree = ReadFolderTree(from, {.wants = is_wanted});
+  if (tree.error != 0) return Fail(tree.error);
+  for (const TreeEntry& entry : tree.entries) {
+    plan->push_back({from + '\\' + entry.path, PlaceOfFile(to, entry.path).utf8(), entry.info});
   }
   return true;
 }
@@ -156,12 +156,6 @@ bool Copies::TakePlaces() {
   return false;
 }
 
-/// A link in the place of a folder would lead the copy elsewhere.
-bool MakeTargetFolder(const PathText& path) {
-  const auto existing = platform::GetFileInfo(path);
-  return existing && IsLink(*existing) ? Fail(platform::kAlreadyExists) : MakeFolder(path);
-}
-
 bool CopyMatches(const std::string& from, const std::string& to) {
   const std::string_view pattern = NameOfPath(from);
   std::vector<CopyStep> plan;
@@ -170,8 +164,7 @@ bool CopyMatches(const std::string& from, const std::string& to) {
   Copies copies;
   const bool are_made = std::ranges::all_of(plan, [&](const CopyStep& step) {
     const PathText target = PathText::AsSpelt(step.to);  // "Data" and "data" stay two
-    return step.info.is_folder() ? MakeTargetFolder(target)
-                                 : copies.Add(step.from, target, step.info);
+    return step.info.is_folder() ? MakeFolder(target) : copies.Add(step.from, target, step.info);
   });
   const uint32_t error = LastError();
   return copies.TakePlaces() &&

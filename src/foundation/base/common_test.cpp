@@ -1,4 +1,5 @@
 #include "base/common.h"
+#include "base/folder_tree.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -274,20 +275,62 @@ TEST_F(CommonFiles, PatternsChooseWhatIsCopied) {
   EXPECT_TRUE(Common::CopyDir(Path("empty/*"), Path("to"))) << "all of nothing is copied";
 }
 
-TEST_F(CommonFiles, CopyingStaysInsideTheFolders) {
-  Write("outside/secret", "x");
-  Write("from/sub/file", "x");
-  fs::create_directory_symlink(root_ / "outside", root_ / "from/link");
+TEST_F(CommonFiles, CopyingFollowsLinksOnBothSides) {
+  Write("disk/sub/file", "new");
+  Write("disk/file", "new");
+  fs::create_directory(root_ / "from");
+  fs::create_directory_symlink(root_ / "disk/sub", root_ / "from/sub");
+  fs::create_symlink(root_ / "disk/file", root_ / "from/file");
   EXPECT_TRUE(Common::CopyDir(Path("from/*"), Path("to")));
-  EXPECT_EQ(Tree("to"), (Names{"sub/", "sub/file"}));
+  EXPECT_EQ(Tree("to"), (Names{"file", "sub/", "sub/file"}));
+  EXPECT_FALSE(fs::is_symlink(root_ / "to/sub") || fs::is_symlink(root_ / "to/file"));
 
+  Write("disk/sub/file", "old");
+  Write("disk/file", "old");
+  EXPECT_TRUE(Common::CopyDir(Path("to/*"), Path("from")));
+  EXPECT_TRUE(fs::is_symlink(root_ / "from/sub") && fs::is_symlink(root_ / "from/file"));
+  EXPECT_EQ(Common::ReadFileToString(Path("disk/sub/file")), "new");
+  EXPECT_EQ(Common::ReadFileToString(Path("disk/file")), "new");
+}
+
+TEST_F(CommonFiles, CopyingRefusesNamesThatReadAsPaths) {
+  Write("outside/secret", "x");
   Write("named/..\\outside\\secret", "y");  // one name, as a file on Linux may have it
   EXPECT_FALSE(Common::CopyDir(Path("named/*"), Path("to")));
+  EXPECT_EQ(Common::ReadFileToString(Path("outside/secret")), "x");
+}
 
-  fs::create_directory(root_ / "trap");
-  fs::create_directory_symlink(root_ / "outside", root_ / "trap/sub");
-  EXPECT_FALSE(Common::CopyDir(Path("from/*"), Path("trap")));
-  EXPECT_EQ(Tree("outside"), Names{"secret"});
+TEST_F(CommonFiles, TreesHaveNoCircles) {
+  Write("disk/big/file", "x");
+  Write("tree/sub/file", "x");
+  const std::pair<const char*, fs::path> links[] = {{"tree/big", root_ / "disk/big"},
+                                                    {"disk/big/back", root_ / "tree/sub"},
+                                                    {"disk/big/above", root_},
+                                                    {"tree/sub/up", ".."},
+                                                    {"tree/twin", "sub"},
+                                                    {"tree/current", "big"},
+                                                    {"tree/file", "sub/file"},
+                                                    {"tree/lost", root_ / "unplugged"}};
+  for (const auto& [link, target] : links) fs::create_symlink(target, root_ / link);
+  using Paths = std::set<std::string>;
+  const auto files = [](const FolderTree& tree) {
+    Paths paths;
+    for (const TreeEntry& entry : tree.entries) {
+      if (!entry.info.is_folder()) paths.insert(entry.path);
+    }
+    return paths;
+  };
+  const FolderTree tree = ReadFolderTree(Path("tree"));
+  EXPECT_EQ(files(tree), (Paths{"big/file", "file", "sub/file"}));
+  EXPECT_EQ(Paths(tree.inner_links.begin(), tree.inner_links.end()),
+            (Paths{"big/above", "big/back", "current", "sub/up", "twin"}));
+  EXPECT_EQ(tree.lost_links, std::vector<std::string>{"lost"});
+  EXPECT_EQ(ReadFolderTree(Path("tree/lost")).lost_links, std::vector<std::string>{""});
+  EXPECT_EQ(files(ReadFolderTree(Path("tree"), {.with_inner_links = true})),
+            (Paths{"big/back/file", "big/file", "current/back/file", "current/file", "file",
+                   "sub/file", "twin/file"}));
+  EXPECT_TRUE(PlaceOfFile(Path("tree"), "file").utf8().ends_with("tree/file"))
+      << "the other file must not change with it";
 }
 
 TEST_F(CommonFiles, CopyingTellsWhatItCouldNotCopy) {

@@ -58,6 +58,8 @@ std::string SystemPath(const PathText& path);
 std::string PortablePath(std::string_view system_path);
 /// Where a path leads behind all links. What is missing stays as it was asked for.
 std::string RealPath(const PathText& path);
+/// The target of a link, which may be another link. Empty (last error) when the path is no link.
+std::string LinkTarget(const PathText& link);
 
 enum class Access { kRead, kWrite, kReadWrite };
 

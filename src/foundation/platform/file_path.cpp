@@ -139,6 +139,19 @@ std::string RealPath(const PathText& path) {
   return PortablePath(error ? system_path : real.string());
 }
 
+std::string LinkTarget(const PathText& link) {
+  const std::filesystem::path path = SystemPath(link);
+  std::error_code error;
+  const auto target = path.parent_path() / std::filesystem::read_symlink(path, error);
+  if (error) {
+    FailWith(error.value());
+    return {};
+  }
+  const std::string name = target.filename();
+  if (name.empty() || name == "." || name == "..") return RealPath(target.string());
+  return RealPath(target.parent_path().string()) + '\\' + name;
+}
+
 std::string CurrentFolder() {
   const std::unique_ptr<char, void (*)(void*)> folder(getcwd(nullptr, 0), std::free);
   if (folder) return PortablePath(folder.get());
