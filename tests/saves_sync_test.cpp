@@ -3,7 +3,9 @@
 //
 //   saves_sync_test LIBRARY WEB FOLDER
 //   saves_sync_test LIBRARY --game ACTION...    a game: "NAME=TEXT" saves, "NAME" loads and
-//                                              prints, "only here: NAME" keeps from the cloud
+//                                              prints, "only here: NAME" keeps from the cloud;
+//                                              "replay NAME=TEXT" writes a stream file, "replays"
+//                                              prints the number of stream files
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -94,6 +96,47 @@ bool Save(IOrvaStorageHelper& saves, const std::string& name, const std::string&
 
 constexpr std::string_view kOnlyHere = "only here: ";
 
+/// Waits for the event that answers a request about stream files.
+class StreamAnswer final : public IOrvaEvent {
+ public:
+  StreamAnswer(const OrvaLibrary& orva, uint32_t event) : orva_(orva), event_(event) {
+    orva_.RegisterEvent(event_, this);
+  }
+  ~StreamAnswer() { orva_.UnregisterEvent(event_, this); }
+
+  bool Await() {
+    return PumpUntil(orva_, [this] { return has_come_; }) && result_ == kSuccess;
+  }
+  uint32_t count() const { return count_; }
+
+ private:
+  void OnOrvaEvent(uint32_t event_id, EventBase* event) override {
+    has_come_ = true;
+    result_ = event->result;
+    if (event_id == kAsyncListFileResult) {
+      count_ = static_cast<AsyncListFileResult*>(event)->all_file_num;
+    }
+  }
+
+  const OrvaLibrary& orva_;
+  const uint32_t event_;
+  bool has_come_ = false;
+  OrvaResult result_ = kFailure;
+  uint32_t count_ = 0;
+};
+
+bool SaveReplay(const OrvaLibrary& orva, const std::string& name, const std::string& text) {
+  auto& saves = *orva.Component<StorageHvbHelper>();
+  IOrvaStreamFile* const file =
+      saves.OpenStreamFile(name, {.use_temp_object = 1, .open_mode = 1}, nullptr);
+  if (file == nullptr) return false;
+  StreamAnswer answer(orva, kAsyncWriteStreamFileResult);
+  file->AsyncWrite(text.data(), static_cast<uint32_t>(text.size()), "");
+  const bool is_saved = answer.Await() && file->Close() == kSuccess;
+  file->Release();
+  return is_saved;
+}
+
 int RunGame(const std::vector<std::string>& actions) {
   const OrvaLibrary orva(library.c_str());
   OrvaID player = 0;
@@ -106,6 +149,19 @@ int RunGame(const std::vector<std::string>& actions) {
   for (const std::string& action : actions) {
     const size_t equals = action.find('=');
     if (action == "crash") std::abort();
+    if (action == "replays") {
+      StreamAnswer answer(orva, kAsyncListFileResult);
+      saves.AsyncListStreamFiles("*", {}, "");
+      const bool ok = answer.Await();
+      std::printf("%s %u\n", ok ? "replays" : "failed", answer.count());
+      continue;
+    }
+    if (action.starts_with("replay ")) {
+      if (!SaveReplay(orva, action.substr(7, equals - 7), action.substr(equals + 1))) {
+        std::printf("%s is refused\n", action.c_str());
+      }
+      continue;
+    }
     if (action.starts_with(kOnlyHere)) {
       saves.SetSyncFileOption(action.substr(kOnlyHere.size()), {.no_upload = true});
       continue;
@@ -248,7 +304,10 @@ class Platform final : public IOrvaEvent {
   std::string Greeting() const {
     ::orva::orva_game_protocol::OrvaGameInitializeInfo info;
     info.set_orva_ip("127.0.0.1");
-    info.set_orva_port(80);
+    info.set_orva_port(static_cast<uint32_t>(std::stoul(web.substr(web.rfind(':') + 1))));
+    EXPECT_TRUE(info.mutable_game_authority_info()->ParseFromString(
+        Ask("/sandbox/ticket?player=" + std::to_string(player_) + "&game=" + std::to_string(kGame) +
+            "&for=platform")));
     info.set_game_id(kGame);
     info.set_orva_id(player_);
     info.set_hvb_id(player_ + kAccounts);
@@ -606,6 +665,58 @@ TEST_F(Saves, OfAGameThatDoesNotWaitForATransferStay) {
     EXPECT_EQ(ada.Download(), 0u);
     EXPECT_EQ(ada.Play({"saves/slot1", "Saves/EditSpaceWork"}), "level 1\nmeanwhile\n");
   });
+}
+
+TEST_F(Saves, TravelUnderLongNames) {
+  std::string longest;  // that a file or a folder can have
+  while (longest.size() < 255) longest += "存";
+  const std::string name = longest + '/' + longest + '/' + longest;
+  home_.Run([&](Platform& ada) {
+    EXPECT_EQ(ada.BeforeGame(), 0u);
+    EXPECT_EQ(ada.Play({name + "=level 1"}), "");
+    EXPECT_EQ(ada.Upload(), 0u);
+  });
+  away_.Run([&](Platform& ada) {
+    ada.Refresh();
+    EXPECT_EQ(ada.Play({name}), "level 1\n");
+  });
+}
+
+TEST_F(Saves, TakeReplaysAlongThatTheirGameClosedLast) {
+  const std::vector<std::string> matches = {"replay 1=of a match", "replay 2=of a match",
+                                            "replay 3=of a match"};
+  Ask("/sandbox/faults", R"([{"do": "delay", "seconds": 0.03, "path": "/StreamFile/"}])");
+  home_.Run([&](Platform& ada) {
+    EXPECT_EQ(ada.BeforeGame(), 0u);
+    EXPECT_EQ(ada.Play(matches), "");
+    EXPECT_EQ(ada.AfterGame(), 0u) << "all have their names";
+  });
+  away_.Run([](Platform& ada) {
+    ada.Refresh();
+    EXPECT_EQ(ada.Play({"replays"}), "replays 3\n");
+  });
+  home_.Run([](Platform& ada) {
+    EXPECT_EQ(ada.BeforeGame(), 0u);
+    EXPECT_EQ(ada.Play({"replay last=of a match", "crash"}), "");
+    EXPECT_EQ(ada.AfterGame(), kSDKErrorGameCrash);
+    EXPECT_EQ(ada.Upload(), 0u);
+    EXPECT_EQ(ada.AfterGame(), 0u);
+  });
+  away_.Run([](Platform& ada) {
+    EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncNeedDownload);
+    EXPECT_EQ(ada.Download(), 0u);
+    EXPECT_EQ(ada.Play({"replays"}), "replays 4\n");
+    EXPECT_EQ(ada.Play({"slot1=away"}), "");
+    EXPECT_EQ(ada.AfterGame(), kSDKErrorSyncNeedUpload);
+    EXPECT_EQ(ada.Upload(), 0u);
+  });
+  home_.Run([](Platform& ada) {
+    EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncNeedDownload) << "nothing has changed here";
+    EXPECT_EQ(ada.Download(), 0u);
+    EXPECT_EQ(ada.Play({"replays"}), "replays 4\n");
+    EXPECT_EQ(ada.AfterGame(), 0u);
+  });
+  Ask("/sandbox/faults", "[]");
 }
 
 }  // namespace

@@ -162,8 +162,9 @@ TEST_F(DownloadEngine, BringsManyFiles) {
 
 TEST_F(DownloadEngine, GoesOnAfterTheConnectionBroke) {
   site_.SetFaults(R"([{"do": "cut", "bytes": 3000000, "times": 2, "path": "/files/"}])");
-  EXPECT_EQ(reports_.Wait(Start(Url("cut"), "cut")).error, 0U);
-  EXPECT_TRUE(Read("cut") == Content(kLarge));
+  const std::string name(255, 'c');  // the longest that a file can have
+  EXPECT_EQ(reports_.Wait(Start(Url("cut"), name)).error, 0U);
+  EXPECT_TRUE(Read(name) == Content(kLarge));
   EXPECT_THAT(Statuses("cut"), testing::ElementsAre(200, 206, 206));
 }
 

@@ -1,5 +1,6 @@
 #include "partial_file.h"
 
+#include <functional>
 #include <utility>
 
 #include "platform/error.h"
@@ -18,8 +19,15 @@ std::string WithoutSchemeAndQuery(std::string_view url) {
   return std::string(host == url.npos ? url : url.substr(host + 3));
 }
 
+/// The path of a helper file in the same folder. When the ending would make the name too long, the
+/// helper file gets a short name instead.
 PathText Beside(const PathText& place, const char* ending) {
-  return PathText::AsSpelt(place.utf8() + ending);
+  std::string path = place.utf8() + ending;
+  if (!IsPathPossible(path)) {
+    const size_t hash = std::hash<std::string>()(place.utf8());
+    path.replace(path.find_last_of("\\/") + 1, path.npos, std::to_string(hash) + ending);
+  }
+  return PathText::AsSpelt(path);
 }
 
 }  // namespace

@@ -9,7 +9,8 @@
 //  4. For each process of a game it calls `AddGame`, and `RemoveGame` when the process has ended. A
 //     game opens its pipe when it has its link to the client (docs/processes.md).
 //  5. It carries the player's saves before a game starts and after it has ended
-//     ("orva/remote_storage.h").
+//     ("orva/remote_storage.h"). When the client starts while games are running, it must first call
+//     `AddGame` for each of them: otherwise a download would replace the saves they are using.
 //  6. It starts the program that shows pages and notices above games, and names it to `SetOverlay`.
 //
 // The library makes the downloads that games ask for.

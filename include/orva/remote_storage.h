@@ -7,7 +7,9 @@
 //   saves->BeginSynchronize(true, false);
 //
 // A `StorageBeginSyncResult` then tells whether something is to be carried, and which way. Sign in
-// first. One thing goes on at a time: what is asked for meanwhile fails, and changes nothing.
+// first. One thing goes on at a time: what is asked for meanwhile fails, and changes nothing. A
+// platform's program that starts beside running games calls `AddGame` for each of them first:
+// nobody else keeps a download from replacing saves under a game.
 //
 // Operations without a result are always answered by their event, also when they are refused. How
 // it ended says its `code`, not its `result`.

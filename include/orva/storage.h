@@ -91,6 +91,8 @@ class IOrvaStreamFile : public IOrvaComponent {
   /// Answered by an `AsyncWriteStreamFileResult`.
   virtual OrvaResult AsyncWrite(const void* buffer, std::uint32_t size,
                                 const OrvaBaseString& user_data) = 0;
+  /// The size that this machine has recorded: 0 or outdated when another machine has written the
+  /// file since. `AsyncListStreamFiles` tells the real size.
   virtual std::uint64_t GetSize() = 0;
 
   /// Ends reading and writing for good. Writes that still wait are dropped: 1011014. A file that
@@ -159,7 +161,7 @@ struct AsyncQueryQuotaResult : OrvaEvent<kAsyncQueryQuotaResult> {
 };
 
 struct OrvaSyncFileOption {
-  bool no_upload = false;  // the save stays on this machine
+  bool no_upload = false;  // keep the save on this machine; `CreateFile` resets this
 };
 
 /// What the setters of `IOrvaSpaceWork` take ("orva/space_work.h").
@@ -185,7 +187,9 @@ class IOrvaStorageHelper {
 
   /// Null when there is no such save. End the file with its `Release`.
   virtual IOrvaFile* OpenFile(const OrvaBaseString& name, OrvaResult* result) = 0;
-  /// An existing save reads as empty, and goes with the first `Write` or with `Close`.
+  /// An existing save reads as empty; the first `Write` or `Close` replaces it. Returns null for a
+  /// name that isn't valid UTF-8 or is longer than 1,000 bytes, since the save could not be stored
+  /// on the player's other machines.
   virtual IOrvaFile* CreateFile(const OrvaBaseString& name, OrvaResult* result) = 0;
   virtual bool IsFileExist(const OrvaBaseString& name) = 0;
   virtual bool ListFiles(OrvaArray<OrvaBaseString>* names) = 0;

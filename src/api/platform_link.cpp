@@ -30,6 +30,7 @@
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 #include "service/appstore_info.h"
 #include "service/service_invoke.h"
+#include "storage/storage_helper.h"
 #include "store/payment.h"
 #include "tasks/task.h"
 #include "utils/utils.h"
@@ -157,6 +158,7 @@ void ApplyInitializeInfo(const OrvaGameInitializeInfo& info) {
     return;
   }
   ApplyToGame(info);
+  StorageHvbHelperImpl::Instance().FinishClosesOfLastGames();
 }
 
 /// Listens to the link to the platform's client and to the game's pipes.
@@ -269,6 +271,7 @@ void StartPlatformLink(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factor
     utils->OnOtherPlayer();
     OrvaDlcHelperImpl::Instance().OnOtherPlayer(CurrentPlayer());
     ApplyWhatIsKnownOfNewPlayer();
+    StorageHvbHelperImpl::Instance().FinishClosesOfLastGames();
   });
   PelmoConnector::Instance().SetGame(game_id, OrvaSDKGlobal::Instance().IsDevMode());
   PelmoConnector::Instance().AddReceiver(factory.login_helper());

@@ -20,10 +20,6 @@ std::string WithoutEnd(std::string path) {
   return path;
 }
 
-bool IsKept(const StorageFileDescription& file) {
-  return file.NoUpload != "1" && !file.is_removed();
-}
-
 bool HasDescription(const StorageFolder& folder) {
   return Common::FileExists(folder.root() + "files_description.json");
 }
@@ -34,7 +30,7 @@ bool HasChanges(StorageFolder& folder) {
   return files && std::ranges::any_of(*files, [&](const auto& entry) {
            const StorageFileDescription& file = entry.second;
            if (file.NoUpload == "1") return false;
-           return file.is_removed() ||
+           return file.is_removed() || file.is_unknown_elsewhere() ||
                   (file.Modify == "1" && Common::FileExists(folder.GetFileFullPath(entry.first)));
          });
 }
@@ -212,7 +208,7 @@ std::vector<std::string> LocalSaves::FilesToUpload() {
     if (!path.empty() && Common::FileExists(path)) paths.push_back(path);
   };
   for (const auto& [name, file] : *files) {
-    if (!IsKept(file)) continue;
+    if (!file.is_shared()) continue;
     if (file.FileBlocks.empty()) add(name);
     for (const StorageFileBlock& block : file.FileBlocks) add(block.Filename);
   }
@@ -222,14 +218,7 @@ std::vector<std::string> LocalSaves::FilesToUpload() {
 
 uint64_t LocalSaves::GetNeedUploadFilesSize() {
   if (is_fixed_) return GetDirectorySize(fixed_folder_);
-  uint64_t size = 0;
-  const auto folder = Current();
-  if (const auto files = folder->Read()) {
-    for (const auto& [name, file] : *files) {
-      if (IsKept(file)) size += Common::GetFileSize(folder->GetFileFullPath(name));
-    }
-  }
-  return size;
+  return Current()->SharedSize().value_or(0);
 }
 
 uint32_t LocalSaves::GetLocalFileStamp() {
@@ -237,7 +226,7 @@ uint32_t LocalSaves::GetLocalFileStamp() {
   uint64_t newest = 0;
   if (const auto files = Current()->Read()) {
     for (const auto& [name, file] : *files) {
-      const auto time = IsKept(file) ? ReadLeadingNumber(file.Timestamp) : std::nullopt;
+      const auto time = file.is_shared() ? ReadLeadingNumber(file.Timestamp) : std::nullopt;
       if (time) newest = std::max(newest, time->value);
     }
   }
@@ -249,6 +238,11 @@ LocalSaves::FileStates LocalSaves::GetFileStates() const {
   const auto files = Current()->Read();
   if (!files) return states;
   for (const auto& [name, description] : *files) {
+    if (description.waits_for_name()) {
+      const auto size = ReadLeadingNumber(description.Size);
+      states[name] = {size ? size->value : 0, 0};
+      continue;
+    }
     const auto file = platform::GetFileInfo(Current()->GetFileFullPath(name));
     if (file) states[name] = {file->size, file->write_time};
   }
@@ -274,7 +268,8 @@ void LocalSaves::SetFilesToNormal(const FileStates& before, int64_t upload_time,
       return knows_removals && entry.second.is_removed() && !has_changed(entry.first);
     });
     for (auto& [name, file] : files) {
-      if (file.NoUpload == "1" || file.Modify != "1" || has_changed(name)) continue;
+      const bool is_marked = file.Modify == "1" || file.is_unknown_elsewhere();
+      if (file.NoUpload == "1" || !is_marked || has_changed(name)) continue;
       file.Modify = "0";
       for (StorageFileBlock& block : file.FileBlocks) block.Modify = false;
     }
@@ -283,7 +278,7 @@ void LocalSaves::SetFilesToNormal(const FileStates& before, int64_t upload_time,
   Current()->Change([&](Descriptions& files) {
     FileStates latest = GetFileStates();
     for (auto& [name, file] : files) {
-      if (latest[name] != now[name]) file.Modify = "1";
+      if (!file.IsStreamFile && latest[name] != now[name]) file.Modify = "1";
     }
   });
   SyncDescription(*Current());
@@ -312,8 +307,13 @@ void LocalSaves::KeepUnsharedSaves(const std::string& copy, bool right_after_dow
     for (const auto& [name, file] : *known) {
       const auto now = files.find(file.IsStreamFile ? name : Current()->NameOf(name));
       const bool is_known = now != files.end();
-      if (file.IsStreamFile) {  // those that are closed, but have no name in the cloud yet
-        if (!file.FileBlocks.empty() && (right_after_download || !is_known)) files[name] = file;
+      if (file.IsStreamFile) {
+        // Once an upload has told of the file, what came from the cloud is newer.
+        const bool is_news = right_after_download && file.is_unknown_elsewhere();
+        if (!file.waits_for_name() || (is_known && !is_news)) continue;
+        files[name] = file;
+        // The game may have deleted the file since: nobody is to be asked because of it.
+        if (!right_after_download) files[name].FileBlocks.front().Modify = false;
         continue;
       }
       const bool is_listed = is_known && !now->second.is_removed();

@@ -57,7 +57,8 @@ class LocalSaves {
   uint64_t GetNeedUploadFilesSize();
   uint32_t GetLocalFileStamp();
 
-  using FileStates = std::map<std::string, std::pair<uint64_t, int64_t>>;  // sizes and times
+  /// Sizes and times; of stream files only those that wait for their names.
+  using FileStates = std::map<std::string, std::pair<uint64_t, int64_t>>;
   FileStates GetFileStates() const;
   /// After a transfer: nothing waits any more but what a game has written or removed since
   /// `before`. Files that went up as they are have the time of that upload now. `knows_removals`:

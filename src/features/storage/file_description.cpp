@@ -36,39 +36,56 @@ Json::Value ToJson(const StorageFileDescription& file) {
   return json;
 }
 
-/// Flags are numbers.
-bool ReadFlag(const Json::Value& json, std::string_view name, bool* flag) {
-  uint32_t number = *flag ? 1 : 0;
-  if (!GetJsonUInt(json, name, true, &number)) return false;
-  *flag = number != 0;
+// These functions leave the value as it is when the member is missing or can't be read.
+
+/// Other programs may write a number or a truth value where a text belongs.
+void ReadText(const Json::Value& json, std::string_view name, std::string* text) {
+  const Json::Value* const member = FindJsonMember(json, name);
+  if (member == nullptr) return;
+  if (member->isString()) {
+    *text = member->asString();
+  } else if (member->isBool()) {
+    *text = member->asBool() ? '1' : '0';
+  } else if (member->isInt64()) {  // also one that is written as 5.0
+    *text = std::to_string(member->asInt64());
+  } else if (member->isNumeric()) {
+    *text = member->asString();
+  }
+}
+
+void ReadFlag(const Json::Value& json, std::string_view name, bool* flag) {
+  std::string text = *flag ? "1" : "0";
+  ReadText(json, name, &text);
+  *flag = !text.empty() && text != "0";
+}
+
+/// Calls `read` for each element of a list. Null counts as an empty list. Returns false for
+/// anything else.
+template <typename Read>
+bool ReadList(const Json::Value* list, const Read& read) {
+  if (list == nullptr || (!list->isNull() && !list->isArray())) return false;
+  for (const Json::Value& element : *list) read(element);
   return true;
 }
 
-/// Calls `read` for each element. A list may be null or missing.
-template <typename Read>
-bool ReadList(const Json::Value* list, const Read& read) {
-  if (list == nullptr || list->isNull()) return true;
-  return list->isArray() && std::all_of(list->begin(), list->end(), read);
+StorageFileBlock ReadBlock(const Json::Value& json) {
+  StorageFileBlock block;
+  GetJsonUInt64(json, "StartPos", true, &block.StartPos);
+  GetJsonUInt64(json, "EndPos", true, &block.EndPos);
+  ReadText(json, "Filename", &block.Filename);
+  GetJsonUInt(json, "Index", true, &block.Index);
+  ReadFlag(json, "Modify", &block.Modify);
+  return block;
 }
 
-bool ReadBlock(const Json::Value& json, StorageFileBlock* block) {
-  return json.isObject() && GetJsonUInt64(json, "StartPos", true, &block->StartPos) &&
-         GetJsonUInt64(json, "EndPos", true, &block->EndPos) &&
-         GetJsonString(json, "Filename", true, &block->Filename) &&
-         GetJsonUInt(json, "Index", true, &block->Index) &&
-         ReadFlag(json, "Modify", &block->Modify);
-}
-
-bool ReadFile(const Json::Value& json, StorageFileDescription* file) {
-  const auto read_text = [&](const auto& member) {
-    return GetJsonString(json, member.first, true, &(file->*member.second));
-  };
-  return json.isObject() && std::ranges::all_of(kTexts, read_text) &&
-         GetJsonString(json, "Version", true, &file->Version) &&
-         ReadFlag(json, "IsStreamFile", &file->IsStreamFile) &&
-         ReadList(FindJsonMember(json, "FileBlocks"), [&](const Json::Value& block) {
-           return ReadBlock(block, &file->FileBlocks.emplace_back());
-         });
+StorageFileDescription ReadFile(const Json::Value& json) {
+  StorageFileDescription file;
+  for (const auto& [name, text] : kTexts) ReadText(json, name, &(file.*text));
+  ReadText(json, "Version", &file.Version);
+  ReadFlag(json, "IsStreamFile", &file.IsStreamFile);
+  ReadList(FindJsonMember(json, "FileBlocks"),
+           [&](const Json::Value& block) { file.FileBlocks.push_back(ReadBlock(block)); });
+  return file;
 }
 
 }  // namespace
@@ -96,17 +113,10 @@ std::string DescriptionsToText(const Descriptions& descriptions) {
 bool ParseDescriptions(std::string_view text, Descriptions* descriptions) {
   Json::Value json;
   if (!ParseJsonString(text, &json)) return false;
-  const Json::Value* const list = FindJsonMember(json, "DescriptionList");
-  Descriptions found;
-  const auto read = [&](const Json::Value& element) {
-    StorageFileDescription file;
-    if (!ReadFile(element, &file)) return false;
-    found[file.Filename] = std::move(file);
-    return true;
-  };
-  if (list == nullptr || !ReadList(list, read)) return false;
-  for (auto& [name, file] : found) (*descriptions)[name] = std::move(file);
-  return true;
+  return ReadList(FindJsonMember(json, "DescriptionList"), [&](const Json::Value& element) {
+    StorageFileDescription file = ReadFile(element);
+    (*descriptions)[file.Filename] = std::move(file);
+  });
 }
 
 }  // namespace pelmo

@@ -24,6 +24,14 @@ struct StorageFileBlock {
 /// Numbers are decimal, flags "0" or "1".
 struct StorageFileDescription {
   bool is_removed() const { return !Remove.empty() && Remove != "0"; }
+  /// Whether uploads include the save.
+  bool is_shared() const { return NoUpload != "1" && !is_removed(); }
+  /// Whether this is a closed stream file that still has its temporary name in the store. That name
+  /// is in its only block.
+  bool waits_for_name() const { return IsStreamFile && !FileBlocks.empty(); }
+  /// Whether such a stream file has not been part of an upload yet: so the player's other machines
+  /// don't know of it, and can't rename it.
+  bool is_unknown_elsewhere() const { return waits_for_name() && FileBlocks.front().Modify; }
 
   std::string Size = "0";
   std::string Version = "0";  // read, but never written
@@ -49,7 +57,8 @@ struct WideOrder {
 using Descriptions = std::map<std::string, StorageFileDescription, WideOrder>;
 
 std::string DescriptionsToText(const Descriptions& descriptions);
-/// False, and no change, for a text that is no description.
+/// Returns false and changes nothing when the text is no description. Of a damaged record, the
+/// members that can be read are used; a record without a name gets an empty one.
 bool ParseDescriptions(std::string_view text, Descriptions* descriptions);
 
 }  // namespace pelmo

@@ -12,6 +12,7 @@
 #include "orva/callback_mgr.h"
 #include "platform/error.h"
 #include "platform/replacement.h"
+#include "platform/text.h"
 #include "service/server_time.h"
 
 namespace pelmo {
@@ -27,6 +28,20 @@ namespace {
 // Pieces that follow each other as fast as that are one write, which looks for its mark once. What
 // an upload does to it meanwhile is seen by the next one, or when the file closes.
 constexpr std::chrono::milliseconds kMarkHolds{1};
+
+/// Whether a save with this name can be stored in the cloud and on the player's other machines. A
+/// single impossible name would make them refuse all saves. The limit leaves room for longer
+/// folders there, and for addresses, which take three characters for most bytes.
+bool CanTravel(std::string_view name) {
+  constexpr size_t kLongestName = 1000;
+  if (name.size() > kLongestName) {
+    platform::SetLastError(platform::kNameTooLong);
+    return false;
+  }
+  if (platform::ToUtf8(platform::ToWide(name)) == name) return true;
+  platform::SetLastError(platform::kFileNotFound);  // as for all invalid names
+  return false;
+}
 
 }  // namespace
 
@@ -51,28 +66,37 @@ bool OrvaStorageFile::Pimpl::Open() {
 }
 
 bool OrvaStorageFile::Pimpl::Create() {
-  if (path_.empty() || !Common::CreateParentFolder(path_)) return false;
+  if (path_.empty() || !CanTravel(name_) || !Common::CreateParentFolder(path_)) return false;
   std::lock_guard lock(lock_);
-  place_ = platform::PathText::AsSpelt(platform::RealPath(path_));
-  const bool is_new = !platform::FileExists(place_);
-  if (!is_new) platform::SetFileAttributes(place_, platform::kAttributeNormal);
-  auto file = File::Open(place_, Access::kReadWrite, Share::kAll, Disposition::kOpenAlways);
-  const auto size = file ? file->Size() : std::nullopt;
-  // What the cloud does not have yet stays marked, for the old save is still there.
-  const auto describe = [this](Descriptions& descriptions) {
+  bool is_made = false;
+  // The description stays locked meanwhile: another process may be creating the same save.
+  const auto create = [&](Descriptions& descriptions) {
+    if (!OpenForCreation(descriptions, &is_made)) return;
+    // `Modify` stays set if it was: the old save is still there, and isn't in the cloud yet.
     StorageFileDescription& description = descriptions[std::string(name_)];
     description.Filename = name_;
     if (description.is_removed()) description.Modify = '1';  // the cloud still has the removed one
     description.Remove = '0';
     description.NoUpload = '0';
   };
+  if (folder_->Change(create)) return file_.is_open();
+  const platform::KeepLastError keep;
+  file_ = {};
+  if (is_made) platform::DeleteFile(place_);  // else a removed save would be there again, empty
+  return false;
+}
+
+/// A file that the description doesn't list is no save any more, so it is moved away and kept.
+bool OrvaStorageFile::Pimpl::OpenForCreation(const Descriptions& descriptions, bool* is_made) {
+  const auto known = descriptions.find(name_);
+  const bool is_save = known != descriptions.end() && !known->second.is_removed();
+  if (!is_save && !folder_->SetAside(std::string(name_))) return false;
+  place_ = platform::PathText::AsSpelt(platform::RealPath(path_));
+  *is_made = !platform::FileExists(place_);
+  if (!*is_made) platform::SetFileAttributes(place_, platform::kAttributeNormal);
+  auto file = File::Open(place_, Access::kReadWrite, Share::kAll, Disposition::kOpenAlways);
+  const auto size = file ? file->Size() : std::nullopt;
   if (!size) return false;
-  if (!folder_->Change(describe)) {
-    const platform::KeepLastError keep;
-    file.reset();
-    if (is_new) platform::DeleteFile(place_);  // else a removed save would be there again, empty
-    return false;
-  }
   file_ = *std::move(file);
   reads_as_empty_ = *size > 0;
   return true;

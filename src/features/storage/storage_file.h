@@ -88,6 +88,7 @@ class OrvaStorageFile::Pimpl : public std::enable_shared_from_this<Pimpl> {
   void Fire(std::unique_ptr<EventBase> event) const;
 
   // Under the lock
+  bool OpenForCreation(const Descriptions& descriptions, bool* is_made);
   bool WriteBytes(std::span<const std::byte> bytes);
   bool HasFreshMark() const;
   bool Append(std::span<const std::byte> bytes, bool goes_on);

@@ -7,6 +7,7 @@
 #include "base/common.h"
 #include "base/folder_tree.h"
 #include "base/log.h"
+#include "platform/clock.h"
 #include "platform/error.h"
 #include "platform/folder_lock.h"
 #include "platform/replacement.h"
@@ -99,7 +100,11 @@ std::optional<Descriptions> StorageFolder::Load() const {
   if (!text) {
     return IsMissing(platform::LastError()) ? std::optional(descriptions) : std::nullopt;
   }
-  if (ParseDescriptions(*text, &descriptions)) return descriptions;
+  if (ParseDescriptions(*text, &descriptions)) {
+    // The save of a record without a name must be one of the files that no record names.
+    if (descriptions.erase("") != 0) descriptions.merge(DescribeFiles());
+    return descriptions;
+  }
   ORVA_LOG(kError,
            "[StorageHvbHelper][ParseDescriptionJsonFile] parse file failed, file path is {}",
            description_path_.utf8());
@@ -136,6 +141,24 @@ bool StorageFolder::Change(const std::function<void(Descriptions&)>& change) {
                      description_path_.utf8(), platform::LastError());
   }
   return true;
+}
+
+bool StorageFolder::SetAside(const std::string& name) const {
+  const std::string path = GetFileFullPath(name);
+  if (!platform::FileExists(path)) return true;
+  const std::string folder = "files_" + std::to_string(platform::UnixSeconds()) + "_replaced\\";
+  const std::string target = root_ + folder + name;
+  return Common::CreateParentFolder(target) && platform::MoveFile(path, target);
+}
+
+std::optional<uint64_t> StorageFolder::SharedSize() {
+  const auto files = Read();
+  if (!files) return std::nullopt;
+  uint64_t size = 0;
+  for (const auto& [name, file] : *files) {
+    if (file.is_shared()) size += Common::GetFileSize(GetFileFullPath(name));
+  }
+  return size;
 }
 
 /// What processes were making when they were killed. Descriptions are made under the lock that we

@@ -46,6 +46,14 @@ class StorageFolder {
   /// Changes records. True when that is stored; else nothing has changed.
   bool Change(const std::function<void(Descriptions&)>& change);
 
+  /// Moves a file that is no save from the folder "files" into another one beside it. True also
+  /// when there is no such file.
+  bool SetAside(const std::string& name) const;
+
+  /// The size of all saves that uploads include. Nothing (last error) when the description can't be
+  /// read.
+  std::optional<uint64_t> SharedSize();
+
   /// Calls `visit` with the name and the facts of each file. False (last error) when not all could
   /// be found.
   using Visit = std::function<void(const std::string& name, const platform::FileInfo& file)>;

@@ -204,6 +204,8 @@ IOrvaFile* StorageHvbHelperImpl::CreateFile(const OrvaBaseString& name, OrvaResu
 }
 
 void StorageHvbHelperImpl::Shutdown() {
+  constexpr std::chrono::milliseconds kPatience{800};  // the whole library has a second to stop
+  const auto end = std::chrono::steady_clock::now() + kPatience;
   is_shut_down_ = true;
   // All at once: the disk takes them together, and the game waits for this.
   std::vector<platform::Thread> writers;
@@ -215,6 +217,7 @@ void StorageHvbHelperImpl::Shutdown() {
     if (!writers.emplace_back().Start(finish)) finish();
   }
   for (platform::Thread& writer : writers) writer.Join();
+  AwaitFinishedCloses(end);
 }
 
 // ---- Files by name -----------------------------------------------------------------------------

@@ -5,9 +5,12 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
+#include <condition_variable>
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -64,8 +67,13 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
                                    const OrvaBaseString& user_data) override;
   /// It has been cancelled: who opens its name gets another one.
   void ForgetStreamFile(const OrvaStorageStreamFile& file);
-  /// After all that was posted before for this name, whoever has it open.
+  /// Runs a task after all others that were posted for the same name, through any file object.
   void PostStreamTask(const std::string& name, Task task);
+  /// Starts to give a closed file its final name in the store. `Shutdown` waits for this.
+  void PostFinishClose(const std::shared_ptr<StreamPlace>& place, const std::string& name);
+  /// Does the same for files that earlier runs of the game have closed, and could not rename
+  /// before they ended. Call it once the folder of the saves is known.
+  void FinishClosesOfLastGames();
 
   // cloud.cpp
   IOrvaStorage* CreateRemoteStorage() override;
@@ -97,7 +105,8 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
 
   /// Before another player takes over. Files that are open stay with the one who opened them.
   void ForgetPlayer();
-  /// Writes what waits to be written, and closes all files. No more are opened.
+  /// Completes the waiting writes, and closes all files. No file can be opened afterwards. Closed
+  /// stream files get their final names, as far as the time allows.
   void Shutdown();
 
  private:
@@ -125,6 +134,7 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
   std::shared_ptr<OrvaStorageStreamFile> OpenedStreamFile(const std::string& name,
                                                           const OrvaStreamFileOption* option);
   void CancelStreamFiles();
+  void AwaitFinishedCloses(std::chrono::steady_clock::time_point end);
 
   std::shared_ptr<OrvaStorageFile::Pimpl> OpenedFile(const OrvaBaseString& name, bool create);
   void FinishClosed(const OrvaStorageFile::Pimpl& file);
@@ -136,6 +146,9 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
   // By their names in the store
   Guarded<std::map<std::string, std::shared_ptr<OrvaStorageStreamFile>>> open_stream_files_;
   Guarded<std::map<std::string, uint32_t>> stream_queues_;
+  std::mutex closes_lock_;
+  std::condition_variable closes_finished_;
+  uint32_t unfinished_closes_ = 0;
   std::atomic<bool> is_shut_down_ = false;
 };
 

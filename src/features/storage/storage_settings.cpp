@@ -27,14 +27,13 @@ void StorageHvbHelperImpl::DoQueryQuota() {
   ORVA_LOG(kTrace, "[OrvaRemoteStorage] [StorageHvbHelper::DoQueryQuota] Call");
   auto event = NewEvent<AsyncQueryQuotaResult>();
   event->total_quota = CommonInfo::Instance().GetLongValue(LongKey::kStorageQuota) * 1024;
-  uint64_t used = 0;
   const auto folder = Folder();
-  const auto add = [&](const std::string&, const platform::FileInfo& file) { used += file.size; };
-  if (folder && !folder->ForEachFile(add)) {
+  const auto size = folder ? folder->SharedSize() : 0;
+  if (!size) {
     ORVA_LOG(kError, "[StorageHvbHelper::DoQueryQuota] filesystem_error: {}",
              platform::LastError());
-    used = 0;
   }
+  const uint64_t used = size.value_or(0);
   event->result = used <= event->total_quota ? kSuccess : kQuotaExceededResult;
   if (event->result == kSuccess) event->available_quota = event->total_quota - used;
   CallbackMgr::Instance().FireEvent(std::move(event));

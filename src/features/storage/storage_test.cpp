@@ -177,6 +177,34 @@ TEST_F(StorageTest, RefusesNamesThatLeadOutOfItsFolder) {
   EXPECT_EQ(Save("..a/b..", "fine"), kSuccess);
 }
 
+TEST_F(StorageTest, RefusesNewNamesThatOtherMachinesCouldNotHave) {
+  const std::string latin = "J\xFCrgen", long_name(255, 'x');
+  std::string deep = "x";
+  while (deep.size() <= 1000) deep += "/x";
+  for (const std::string& name : {latin, deep, long_name + 'x'}) {
+    EXPECT_FALSE(Create(name)) << name;
+    EXPECT_NE(result_, kSuccess) << name;
+  }
+  for (const std::string& name : {std::string("J\u00FCrgen"), long_name}) {
+    EXPECT_EQ(Save(name, "fine"), kSuccess) << name;
+  }
+  platform::ReplaceFile(Path("cloud_storage/files/" + latin), "from before");
+  helper_.Folder()->Change([&](Descriptions& files) { files[latin].Filename = latin; });
+  EXPECT_EQ(Load(latin), "from before");
+}
+
+TEST_F(StorageTest, BeginsEmptyWhereAFileIsNoSaveAnyMore) {
+  Save("saves/a", "given up");
+  helper_.Folder()->Change([](Descriptions& files) { files.clear(); });
+  const File file = Create("saves/a");
+  EXPECT_EQ(Load("saves/a"), "") << "killed now, the old one does not come back";
+  std::vector<std::string> kept;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(Path("cloud_storage"))) {
+    if (entry.is_regular_file() && entry.file_size() == 8) kept.push_back(entry.path().filename());
+  }
+  EXPECT_THAT(kept, ElementsAre("a")) << "but nothing is deleted";
+}
+
 TEST_F(StorageTest, EndsAFileBehindTheLastWrite) {
   const struct {
     uint32_t read;
@@ -326,6 +354,15 @@ TEST_F(StorageTest, DescribesTheFilesAnewWhereTheDescriptionIsDamaged) {
   EXPECT_EQ(helper_.SetSyncFileOption("saves/a", {.no_upload = true}), kSuccess);
   EXPECT_THAT(Description(), HasSubstr(R"("Filename":"saves\\a")"));
 
+  Save("b", "b");
+  MarkStored("b");
+  platform::ReplaceFile(path,
+                        R"({"DescriptionList":[{"Filename":"saves\\a","NoUpload":1,"Size":[]},)"
+                        R"({"Filename":"b","Modify":"0","Timestamp":5,"IsStreamFile":false}]})");
+  EXPECT_EQ(helper_.Folder()->Find("saves\\a")->NoUpload, "1") << "else it would go to the cloud";
+  EXPECT_EQ(helper_.Folder()->Find("b")->Timestamp, "5");
+  EXPECT_TRUE(helper_.FilePersisted("b"));
+
   platform::DeleteFile(path);
   EXPECT_EQ(Load("saves/a"), std::to_string(kErrorOpenFileFailed)) << "nobody has described it";
 }
@@ -369,7 +406,13 @@ TEST_F(StorageTest, TellsHowMuchRoomIsLeft) {
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
   EXPECT_EQ(helper_.AsyncQueryQuota(), kSuccess);
   EXPECT_EQ(Told(""), "0 72400 of 102400");
-  platform::ReplaceFile(Path("cloud_storage/files/b"), std::string(100'000, 'x'));
+  platform::ReplaceFile(Path("cloud_storage/files/given up"), std::string(100'000, 'x'));
+  Save("only here", std::string(100'000, 'x'));
+  helper_.SetSyncFileOption("only here", {.no_upload = true});
+  told_.clear();
+  EXPECT_EQ(helper_.AsyncQueryQuota(), kSuccess);
+  EXPECT_EQ(Told(""), "0 72400 of 102400") << "what does not go to the cloud takes no room there";
+  Save("b", std::string(100'000, 'x'));
   told_.clear();
   EXPECT_EQ(helper_.AsyncQueryQuota(), kSuccess);
   EXPECT_EQ(Told(""), "1011009 0 of 102400");

@@ -277,10 +277,7 @@ OrvaResult OrvaStorageStreamFile::Close() {
   lock.unlock();
 
   if (!place_->RecordClosed(name_, size, is_temp) && is_temp) return kFailure;
-  if (is_temp) {
-    StorageHvbHelperImpl::Instance().PostStreamTask(
-        name_, [place = place_, name = name_] { place->FinishClose(name); });
-  }
+  if (is_temp) StorageHvbHelperImpl::Instance().PostFinishClose(place_, name_);
   lock.lock();
   has_written_ = false;
   return kSuccess;

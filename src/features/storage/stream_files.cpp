@@ -1,4 +1,5 @@
 // Files that live in the cloud only, by their names.
+#include "base/catch_all.h"
 #include "base/log.h"
 #include "core/operation.h"
 #include "core/sdk_global.h"
@@ -139,6 +140,38 @@ void StorageHvbHelperImpl::PostStreamTask(const std::string& name, Task task) {
   stream_queues_.With([&](auto& queues) {
     uint32_t& queue = queues[name];
     queue = PostQueuedAsyncTask(queue, std::move(task));
+  });
+}
+
+void StorageHvbHelperImpl::PostFinishClose(const std::shared_ptr<StreamPlace>& place,
+                                           const std::string& name) {
+  const auto count = [this](int change) {
+    const std::lock_guard lock(closes_lock_);
+    unfinished_closes_ += static_cast<uint32_t>(change);
+    closes_finished_.notify_all();
+  };
+  count(1);
+  PostStreamTask(name, [=] {
+    CatchAll("[StorageHvbHelper::PostFinishClose]", [&] { place->FinishClose(name); });
+    count(-1);
+  });
+}
+
+void StorageHvbHelperImpl::AwaitFinishedCloses(std::chrono::steady_clock::time_point end) {
+  std::unique_lock lock(closes_lock_);
+  closes_finished_.wait_until(lock, end, [this] { return unfinished_closes_ == 0; });
+}
+
+void StorageHvbHelperImpl::FinishClosesOfLastGames() {
+  if (Settings(CurrentGame()).storage_id == 0) return;
+  PostAsyncTask([this] {
+    const auto place = CurrentStreamPlace();
+    const auto names = place ? place->FilesWithoutName() : std::vector<std::string>();
+    if (names.empty() || IsOffline("FinishClosesOfLastGames") ||
+        CheckStreamFiles("FinishClosesOfLastGames") != kSuccess) {
+      return;
+    }
+    for (const std::string& name : names) PostFinishClose(place, name);
   });
 }
 

@@ -106,7 +106,7 @@ class SizeQuery : public std::enable_shared_from_this<SizeQuery> {
 
 void DoListStreamFileImpl(const StreamPlace& place, const std::string& pattern,
                           AsyncListFileResult* event) {
-  place.FinishAllCloses();
+  for (const std::string& name : place.FilesWithoutName()) place.FinishClose(name);
   Objects objects;
   if (const int code = ListAll(place, &objects); code != kObjectOk) {
     ORVA_LOG(kError,

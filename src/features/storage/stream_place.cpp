@@ -1,11 +1,18 @@
 #include "storage/stream_place.h"
 
+#include <array>
+#include <chrono>
+#include <functional>
+#include <map>
 #include <mutex>
 #include <utility>
 
 #include "base/common.h"
+#include "base/guarded.h"
 #include "base/log.h"
+#include "platform/folder_lock.h"
 #include "service/qos.h"
+#include "tasks/stop.h"
 #include "tasks/task.h"
 
 namespace pelmo {
@@ -18,20 +25,36 @@ bool IsEncoded(const std::string& name) {
   return name.find('%') != name.npos && PercentDecode(&plain) && Common::UrlEncode(plain) == name;
 }
 
-/// The file as a whole is one piece that lies elsewhere.
-bool LiesElsewhere(const StorageFileDescription& file) {
-  return file.IsStreamFile && !file.FileBlocks.empty();
-}
-
 uint64_t SizeOf(const StorageFileDescription& file) {
   uint64_t size = 0;
   return Common::StringToU64(file.Size, &size) ? size : 0;
 }
 
-/// Held while files get their names: two who do it at a time would be in each other's way.
-std::mutex& Naming() {
-  static auto& naming = *new std::mutex;
-  return naming;
+/// The lock that a thread holds while it renames a file: two threads that rename the same file
+/// would lose it. Hashed names share the locks, so some files wait for each other without need.
+std::mutex& Naming(const std::string& name) {
+  static auto& locks = *new std::array<std::mutex, 256>;
+  return locks[std::hash<std::string>()(name) % locks.size()];
+}
+
+using Claim = std::shared_ptr<platform::FolderLock>;
+
+/// Locks renaming between processes; all threads of one process share the claim. Returns null when
+/// another process keeps the lock for ten seconds, or the library stops.
+Claim ClaimNaming(const std::string& content_root) {
+  using std::chrono::milliseconds;
+  constexpr int kTries = 100;
+  static auto& claims = *new Guarded<std::map<std::string, std::weak_ptr<platform::FolderLock>>>;
+  return claims.With([&](auto& known) {
+    Claim claim = known[content_root].lock();
+    for (int i = 0; i < kTries && !claim && !IsStopping(); ++i) {
+      // The lock of the content folder itself guards its description, and requests to the store
+      // must not block that.
+      claim = platform::FolderLock::Take(Common::GetParentFolder(content_root), milliseconds(100));
+    }
+    known[content_root] = claim;
+    return claim;
+  });
 }
 
 }  // namespace
@@ -88,7 +111,7 @@ bool StreamPlace::RecordClosed(const std::string& name, uint64_t size, bool is_t
 
 bool StreamPlace::WaitsForItsName(const std::string& name) const {
   const auto file = folder_->Find(name);
-  return file && LiesElsewhere(*file);
+  return file && file->waits_for_name();
 }
 
 // ---- Names -------------------------------------------------------------------------------------
@@ -96,8 +119,10 @@ bool StreamPlace::WaitsForItsName(const std::string& name) const {
 int StreamPlace::FinishClose(const std::string& name) const {
   if (!WaitsForItsName(name)) return kObjectOk;
   const WaitsForOthers waits;
-  const std::lock_guard lock(Naming());
+  const std::lock_guard lock(Naming(name));
+  const Claim claim = ClaimNaming(folder_->root());
   if (!WaitsForItsName(name)) return kObjectOk;
+  if (!claim) return kObjectCopyFailed;
   if (const int code = MoveTempObject(name); code != kObjectOk) return code;
   const auto mark = [&](Descriptions& files) {
     if (const auto file = files.find(name); file != files.end()) file->second.FileBlocks.clear();
@@ -106,17 +131,20 @@ int StreamPlace::FinishClose(const std::string& name) const {
   return folder_->Change(mark) ? kObjectOk : kObjectCopyFailed;
 }
 
-/// Only a whole file replaces the old one, which goes at the last moment.
+/// Replaces the old object by the temporary one if that is complete. The old object is looked up
+/// first: when another machine renames the same file meanwhile, the new object would otherwise
+/// count as the old one and be deleted.
 int StreamPlace::MoveTempObject(const std::string& name) const {
-  const auto written = Object(GetTempObjectName(name));
-  uint64_t size = 0;
+  const auto written = Object(GetTempObjectName(name)), old = Object(name);
+  uint64_t size = 0, old_size = 0;
+  const int found = old->GetObjectSize(&old_size);
+  if (found != kObjectOk && found != kObjectMissing) return found;
   int code = written->GetObjectSize(&size);
   if (code == kObjectMissing || (code == kObjectOk && size != RecordedSize(name))) {
     return kObjectOk;  // it has its name already
   }
+  if (code == kObjectOk && found == kObjectOk) code = old->DeleteObject();
   if (code != kObjectOk) return code;
-  code = DeleteIfThere(Object(name).get());
-  if (code != kObjectOk && code != kObjectMissing) return code;
   code = written->CopyObject(name);
   Report(StreamReport::kRename, code);
   ORVA_LOG(code == kObjectOk ? kTrace : kError,
@@ -126,12 +154,14 @@ int StreamPlace::MoveTempObject(const std::string& name) const {
   return code == kObjectDeleteFailed ? int{kObjectOk} : code;  // the copy is there
 }
 
-void StreamPlace::FinishAllCloses() const {
+std::vector<std::string> StreamPlace::FilesWithoutName() const {
+  std::vector<std::string> names;
   const auto files = folder_->Read();
-  if (!files) return;
+  if (!files) return names;
   for (const auto& [name, file] : *files) {
-    if (LiesElsewhere(file)) FinishClose(name);
+    if (file.waits_for_name()) names.push_back(name);
   }
+  return names;
 }
 
 int StreamPlace::Rename(const std::string& name, const std::string& new_name) const {

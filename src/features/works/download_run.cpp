@@ -17,7 +17,7 @@
 namespace pelmo {
 namespace {
 
-constexpr size_t kLongestPath = 260;
+constexpr size_t kLongestPath = 260;        // of works other than saves
 constexpr uint64_t kSmallFile = 1'048'576;  // below it, the service fetches a file in one piece
 constexpr const char* kPreview = "";        // no file of the content has this name
 
@@ -46,6 +46,12 @@ bool DownloadRun::Fail(OrvaResult result, SpaceWorkProcessErrorCode step) {
   return false;
 }
 
+/// Saves may have any length that the system allows: one save that can't be downloaded would block
+/// all others.
+bool DownloadRun::IsPathTooLong(const std::string& path) const {
+  return is_save_ ? !platform::IsPathPossible(path) : path.size() >= kLongestPath;
+}
+
 bool DownloadRun::Proceeds() { return !HasEnded() || Fail(kFailure); }
 
 bool DownloadRun::Refresh() {
@@ -64,7 +70,7 @@ bool DownloadRun::Refresh() {
     return Fail(kErrorUserSpaceGetWorkDetailFailed, step);
   }
   paths_ = work_->GetPaths();
-  if (paths_.temp.desc_file.size() >= kLongestPath) {
+  if (IsPathTooLong(paths_.temp.desc_file)) {
     ORVA_LOG(kError, "[SpaceWork][DownloadThreadProc]desc file path too long");
     return Fail(kErrorUserSpaceFilePathTooLong);
   }
@@ -186,8 +192,10 @@ bool DownloadRun::LookWhatDiffers() {
     is_save_ ? Replace() : InstallDescription();  // saves have a backup of what is there now
     return false;
   }
-  const size_t longest = download_desc_.longest_file_path.size() + paths_.formal.content_dir.size();
-  if (std::max(longest, preview.size()) >= kLongestPath) {
+  const auto is_too_long = [this](const auto& file) {
+    return IsPathTooLong(paths_.formal.content_dir + file.second.file_path);
+  };
+  if (IsPathTooLong(preview) || std::ranges::any_of(download_desc_.files, is_too_long)) {
     ORVA_LOG(kError, "[SpaceWork][DownloadContent]path to long");
     return Fail(kErrorUserSpaceFilePathTooLong);
   }

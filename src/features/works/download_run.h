@@ -48,6 +48,7 @@ class DownloadRun final : public SyncRun, public INamedPipeListener {
 
   // The steps. Each ends the run itself when there is nothing more to do, and is false then.
   bool Proceeds();
+  bool IsPathTooLong(const std::string& path) const;
   bool Refresh();
   bool FindSource();
   bool FetchDescription();

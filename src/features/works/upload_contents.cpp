@@ -28,7 +28,7 @@
 namespace pelmo {
 namespace {
 
-constexpr size_t kLongestUrl = 512;
+constexpr size_t kLongestUrl = 512;  // of works other than saves
 
 const ContentFileLimits& PreviewLimits() {
   static const auto& limits = *new ContentFileLimits{
@@ -150,7 +150,7 @@ bool UploadRun::UploadNewVersionFiles() {
   const size_t longest_url = context_.read.url.size() + upload_desc_.root_dir.size() +
                              EscapePercent(upload_desc_.longest_file_path).size() +
                              std::string_view("?sign=").size() + context_.read.sign.size();
-  if (longest_url >= kLongestUrl) {
+  if (work_->type() != kOrvaSpaceWorkTypeGameSave && longest_url >= kLongestUrl) {
     ORVA_LOG(kError, "[SpaceWork][UploadNewVersionFiles]file download url > 512");
     return Fail(kErrorUserSpaceFilePathTooLong);
   }

@@ -61,6 +61,9 @@ std::string RealPath(const PathText& path);
 /// The target of a link, which may be another link. Empty (last error) when the path is no link.
 std::string LinkTarget(const PathText& link);
 
+/// Whether the system allows a path of this length, and names as long as those in it.
+bool IsPathPossible(const PathText& path);
+
 enum class Access { kRead, kWrite, kReadWrite };
 
 /// What others may do while the file is open. With `kRead` there are many readers or one

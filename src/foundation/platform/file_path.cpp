@@ -102,6 +102,13 @@ PathText PathText::AsSpelt(const PathText& path) {
   return exact;
 }
 
+bool IsPathPossible(const PathText& text) {
+  const std::string path = WithPlainSeparators(text.utf8());
+  return path.size() < PATH_MAX && std::ranges::all_of(Split(path, '/'), [](std::string_view name) {
+           return name.size() <= NAME_MAX;
+         });
+}
+
 std::string SystemPath(const PathText& text) {
   const std::string path = WithPlainSeparators(text.utf8());
   if (text.is_as_spelt() || path.empty() || path.size() >= PATH_MAX || IsThere(path)) return path;
