@@ -1,5 +1,5 @@
-// What is known of each save beside its bytes: whether the cloud has it, when it was written. It is
-// kept as JSON, in "files_description.json" beside the saves, and goes to the cloud with them.
+// The description of a player's saves: a record for each save tells when it was written and whether
+// the cloud has it. It is stored as JSON in "files_description.json", and uploaded with the saves.
 #pragma once
 
 #include <cstdint>
@@ -21,7 +21,7 @@ struct StorageFileBlock {
   bool operator==(const StorageFileBlock&) const = default;
 };
 
-/// Numbers are decimal, flags "0" or "1".
+/// The record of a save. Texts that stand for numbers are decimal, those for flags "0" or "1".
 struct StorageFileDescription {
   bool is_removed() const { return !Remove.empty() && Remove != "0"; }
   /// Whether uploads include the save.
@@ -47,7 +47,7 @@ struct StorageFileDescription {
   bool operator==(const StorageFileDescription&) const = default;
 };
 
-/// The order of the names in UTF-16, as other machines write and list them.
+/// Orders names by their UTF-16 code units, as all machines of a player do.
 struct WideOrder {
   using is_transparent = void;
   bool operator()(std::string_view a, std::string_view b) const;

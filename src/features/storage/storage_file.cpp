@@ -154,7 +154,8 @@ uint32_t OrvaStorageFile::Pimpl::Write(const void* buffer, uint32_t size, OrvaRe
   return size;
 }
 
-/// The mark comes first: a save that is marked without need is only sent once more.
+/// Marks the save as modified before it changes: if the write then fails, the save is only uploaded
+/// once without need.
 bool OrvaStorageFile::Pimpl::WriteBytes(std::span<const std::byte> bytes) {
   write_time_ = std::to_string(GetServerTime());
   const bool goes_on = HasFreshMark();
@@ -168,7 +169,8 @@ bool OrvaStorageFile::Pimpl::HasFreshMark() const {
   return std::chrono::steady_clock::now() - marked_ < kMarkHolds;
 }
 
-/// An upload that took the mark away since it was looked for has not seen these bytes.
+/// Appends bytes to the file. The save is marked again afterwards: an upload may have cleared the
+/// mark meanwhile without having read these bytes.
 bool OrvaStorageFile::Pimpl::Append(std::span<const std::byte> bytes, bool goes_on) {
   const uint64_t end = file_.Position();
   has_appended_ = true;
@@ -193,7 +195,7 @@ bool OrvaStorageFile::Pimpl::Replace(std::span<const std::byte> bytes) {
   return MarkModified();  // an upload of the old save may just have ended
 }
 
-/// What stands before the position stays.
+/// Copies the part of the save that lies before the write position.
 bool OrvaStorageFile::Pimpl::CopyStart(File* target) {
   const uint64_t end = file_.Position();
   std::vector<std::byte> buffer(std::min<uint64_t>(end, 1 << 20));
@@ -206,7 +208,8 @@ bool OrvaStorageFile::Pimpl::CopyStart(File* target) {
   return true;
 }
 
-/// An upload may have taken the mark away since the last write.
+/// Marks the save as modified, unless it still is: an upload may have cleared the mark since the
+/// last write.
 bool OrvaStorageFile::Pimpl::MarkModified() {
   const auto now = std::chrono::steady_clock::now();
   if (const auto known = stored_time_.empty() ? nullptr : folder_->Read()) {
@@ -237,7 +240,7 @@ void OrvaStorageFile::Pimpl::CloseFile() {
              LastError());
   }
   const auto known = has_appended_ ? folder_->Find(name_) : std::nullopt;
-  const bool is_marked = !known || known->Modify == "1";  // unless an upload has just ended
+  const bool is_marked = !known || known->Modify == "1";  // an upload may have cleared the mark
   if (write_time_ == stored_time_ && is_marked) return;
   folder_->Change([&](Descriptions& descriptions) {
     const auto found = descriptions.find(name_);
@@ -261,7 +264,7 @@ OrvaResult OrvaStorageFile::Pimpl::Post(Task request) {
   return taken ? kSuccess : kFailure;
 }
 
-/// Whoever comes while another thread is at it waits, and finds nothing left to do.
+/// Serves all waiting requests. A second caller waits for the first one, and usually finds none.
 void OrvaStorageFile::Pimpl::ServeRequests() {
   std::lock_guard serving(serving_);
   for (;;) {
@@ -332,8 +335,8 @@ void OrvaStorageFile::Pimpl::Fire(std::unique_ptr<EventBase> event) const {
 }
 
 void OrvaStorageFile::Pimpl::Close() {
-  // An old save that the game has created anew, and written nothing to, is empty now. It stays
-  // where a write has failed.
+  // An old save that the game has created anew and closed without writing becomes empty. It keeps
+  // its content when a write has failed.
   const auto empty_unwritten = [this] {
     std::lock_guard lock(lock_);
     if (reads_as_empty_ && write_time_.empty()) WriteBytes({});
@@ -355,13 +358,13 @@ void OrvaStorageFile::Pimpl::Finish() {
   ServeRequests();
 }
 
-// ---- What the game holds -----------------------------------------------------------------------
+// ---- The game's interface ----------------------------------------------------------------------
 
 namespace {
 
 constexpr uint32_t kLargestRequest = 100 << 20;
 
-/// Games may leave the result out.
+/// Gives `work` a place for its result when the game has passed none.
 template <typename Work>
 uint32_t WithResult(OrvaResult* result, const Work& work) {
   OrvaResult unused;

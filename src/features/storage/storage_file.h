@@ -1,9 +1,9 @@
 // A save that a game has open.
 //
-// The first bytes of a save, and whatever replaces some, make a new file beside the old one, which
-// then takes its place. So whoever is killed, and whoever finds the disk full, leaves a whole save,
-// and two who write one save at a time do not mix theirs. Only what comes behind the end is written
-// into the file itself.
+// The first write, and every write that replaces bytes, creates a new file that then takes the
+// place of the old one. So the save stays whole when the game is killed or the disk is full, and
+// when two processes write the same save, one of them wins. Only writes at the end of the save
+// append to the file itself.
 #pragma once
 
 #include <chrono>
@@ -42,14 +42,14 @@ class OrvaStorageFile final : public IOrvaFile {
   const std::shared_ptr<Pimpl> file_;
 };
 
-/// Lives until its last request is served, also when the game has released the file long before.
+/// Lives until its last request is served, even if the game has released the file before.
 class OrvaStorageFile::Pimpl : public std::enable_shared_from_this<Pimpl> {
  public:
   /// `name` is normalised.
   Pimpl(std::shared_ptr<StorageFolder> folder, const std::string& name);
 
-  // False (last error) when there is no such file and none can be made. `Open` gives no error for
-  // one that is not described.
+  // These return false when the file can't be opened or created, and set the last error, except
+  // when `Open` finds no record of the save.
   bool Open();
   bool Create();
 
@@ -65,11 +65,12 @@ class OrvaStorageFile::Pimpl : public std::enable_shared_from_this<Pimpl> {
   OrvaResult AsyncWrite(const void* buffer, uint32_t size, const std::string& user_data);
   uint32_t GetSize();
 
-  /// Takes no more requests, and closes the file behind those that wait.
+  /// Accepts no more requests, and closes the file after the waiting ones.
   void Close();
-  /// The same, and nobody hears of them.
+  /// Does the same, but the waiting requests send no events.
   void Release();
-  /// Returns when they are served and the file is closed. What was never written stays as it was.
+  /// Waits until all requests are served and the file is closed. A save that was created anew and
+  /// never written keeps its old content.
   void Finish();
 
  private:
@@ -87,7 +88,7 @@ class OrvaStorageFile::Pimpl : public std::enable_shared_from_this<Pimpl> {
   void AnswerWrite(std::span<const std::byte> bytes, const std::string& user_data);
   void Fire(std::unique_ptr<EventBase> event) const;
 
-  // Under the lock
+  // The caller holds `lock_`.
   bool OpenForCreation(const Descriptions& descriptions, bool* is_made);
   bool WriteBytes(std::span<const std::byte> bytes);
   bool HasFreshMark() const;
@@ -99,21 +100,21 @@ class OrvaStorageFile::Pimpl : public std::enable_shared_from_this<Pimpl> {
 
   const std::shared_ptr<StorageFolder> folder_;
   const OrvaBaseString name_;
-  const std::string path_;  // empty for a name that is none
+  const std::string path_;  // empty for an invalid name
 
   Guarded<Requests> requests_;
   std::mutex serving_;  // held while requests are served
   uint32_t read_position_ = 0;
   uint32_t write_position_ = 0;
 
-  std::mutex lock_;  // of what follows
+  std::mutex lock_;  // guards the members below
   platform::PathText place_{""};
   platform::File file_;
   bool reads_as_empty_ = false;  // an old save, until the first write replaces it
   bool has_appended_ = false;
   std::string write_time_;                        // empty before the first write
-  std::string stored_time_;                       // what the description says
-  std::chrono::steady_clock::time_point marked_;  // when the save last had its mark
+  std::string stored_time_;                       // the time in the description
+  std::chrono::steady_clock::time_point marked_;  // when the save was last seen marked as modified
 };
 
 }  // namespace pelmo

@@ -16,14 +16,14 @@
 namespace pelmo {
 namespace {
 
-constexpr std::chrono::seconds kPatience{10};  // with whoever changes records too
+constexpr std::chrono::seconds kPatience{10};  // with other processes that change the description
 
 bool IsMissing(uint32_t error) {
   return error == platform::kFileNotFound || error == platform::kPathNotFound;
 }
 
-/// Calls `visit` with each file below a folder, and its name from there after the `prefix`. False
-/// (last error) when not all could be found.
+/// Calls `visit` for each file below `folder + prefix`, with its path relative to `folder`. False
+/// (last error) when the list may be incomplete.
 template <typename Visit>
 bool VisitFiles(const std::string& folder, const std::string& prefix, const Visit& visit) {
   const FolderTree tree = ReadFolderTree(folder + prefix);
@@ -84,7 +84,7 @@ std::string StorageFolder::NameOf(std::string_view name) {
   const auto known = std::ranges::find_if(
       *files, [&](const auto& file) { return platform::SameName(file.first, normal); });
   if (known != files->end()) return known->first;
-  // A new one lies in the folders that are there.
+  // A new save takes over the spelling of existing folders.
   const size_t length = normal.rfind('\\');
   if (length == normal.npos) return normal;
   const std::string path =
@@ -161,8 +161,8 @@ std::optional<uint64_t> StorageFolder::SharedSize() {
   return size;
 }
 
-/// What processes were making when they were killed. Descriptions are made under the lock that we
-/// hold; a save that somebody writes now is open, and stays.
+/// Deletes temporary files of processes that were killed. Nobody writes a description now, since
+/// the caller holds its lock; a save that is being written is open, and can't be deleted.
 void StorageFolder::RemoveLeftovers() const {
   const auto remove = [this](const std::string& name, const platform::FileInfo& file) {
     if (platform::IsReplacement(file.name)) platform::DeleteFile(root_ + name);

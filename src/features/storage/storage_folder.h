@@ -1,8 +1,8 @@
-// One player's saves of a game on the disk: the folder "files", and beside it the description of
-// what is in there.
+// The folder with one player's saves of a game: "files", and beside it the description of the files
+// in there.
 //
-// Several processes may work here. Each changes only the records that it means to change, one after
-// the other, so that nobody's saves are forgotten.
+// Several processes may use it at the same time. They take turns at changing the description, and
+// each changes only the records of its own saves, so that none gets lost.
 #pragma once
 
 #include <cstdint>
@@ -19,7 +19,7 @@
 
 namespace pelmo {
 
-/// "\" between names, and none before the first.
+/// Returns the name with "\" as the only separator, and without a leading one.
 std::string NormalizeFileName(std::string_view name);
 
 class StorageFolder {
@@ -32,18 +32,18 @@ class StorageFolder {
 
   const std::string& root() const { return root_; }
   std::string FilesPath() const { return root_ + "files\\"; }
-  /// Empty for a name that is none, or that leads out of the folder.
+  /// Empty for an invalid name, and for one that leads out of the folder.
   std::string GetFileFullPath(std::string_view name) const;
 
-  /// The description as it is now; null (last error) when it cannot be read. One that is damaged is
-  /// made anew from the files: the cloud may have none of them.
+  /// The current description; null (last error) when it can't be read. In place of a damaged one,
+  /// this returns a new description of all files, marked as modified.
   std::shared_ptr<const Descriptions> Read();
   std::optional<StorageFileDescription> Find(std::string_view name);
 
   /// The name under which the file is known: one that differs only in case leads to the same file.
   std::string NameOf(std::string_view name);
 
-  /// Changes records. True when that is stored; else nothing has changed.
+  /// Changes records and stores the description. False when that fails; then nothing has changed.
   bool Change(const std::function<void(Descriptions&)>& change);
 
   /// Moves a file that is no save from the folder "files" into another one beside it. True also
@@ -54,8 +54,8 @@ class StorageFolder {
   /// read.
   std::optional<uint64_t> SharedSize();
 
-  /// Calls `visit` with the name and the facts of each file. False (last error) when not all could
-  /// be found.
+  /// Calls `visit` for each file in the folder "files". False (last error) when the list may be
+  /// incomplete.
   using Visit = std::function<void(const std::string& name, const platform::FileInfo& file)>;
   bool ForEachFile(const Visit& visit) const;
 

@@ -50,7 +50,7 @@ bool Delete(const std::string& path) {
                    LastError(), path);
 }
 
-/// The file with its pieces.
+/// Deletes a save with all files that it is stored in.
 OrvaResult DeleteFiles(const StorageFolder& folder, const StorageFileDescription& file) {
   const std::string path = folder.GetFileFullPath(file.Filename);
   if (path.empty() || !platform::GetFileInfo(path)) {
@@ -74,7 +74,7 @@ StorageHvbHelperImpl& StorageHvbHelperImpl::Instance() {
 }
 
 StorageHvbHelperImpl::StorageHvbHelperImpl() {
-  Async_task_mgr::Instance();  // stops after us: the last one to hook the exit comes first
+  Async_task_mgr::Instance();  // created first so that it stops last
   AtLibraryExit(ExitStep::kStopTasks, [this] { Shutdown(); });
 }
 
@@ -83,7 +83,7 @@ StorageHvbHelperImpl::StorageHvbHelperImpl() {
 std::string StorageHvbHelperImpl::PlayerFolder() {
   OrvaID player;
   std::string folder;
-  do {  // the folder must be his
+  do {  // another player may sign in meanwhile
     player = CurrentPlayer();
     folder = FolderOf(player);
   } while (player != CurrentPlayer());
@@ -140,8 +140,8 @@ void StorageHvbHelperImpl::ForgetPlayer() {
 
 // ---- Open files --------------------------------------------------------------------------------
 
-/// A save that the game has closed may still wait for its last bytes: they come before whatever the
-/// game does with it next.
+/// Completes the waiting writes of a save that the game has closed, so that the game's next
+/// operation on it sees them.
 void StorageHvbHelperImpl::FinishClosed(const OrvaStorageFile::Pimpl& file) {
   const Files files = files_.With([](Files& all) {
     std::erase_if(all, [](const auto& known) { return known->is_done(); });
@@ -207,7 +207,7 @@ void StorageHvbHelperImpl::Shutdown() {
   constexpr std::chrono::milliseconds kPatience{800};  // the whole library has a second to stop
   const auto end = std::chrono::steady_clock::now() + kPatience;
   is_shut_down_ = true;
-  // All at once: the disk takes them together, and the game waits for this.
+  // All files are written at the same time, since the game waits for this.
   std::vector<platform::Thread> writers;
   for (const auto& file : files_.Exchange({})) {
     if (file->is_done()) continue;

@@ -1,7 +1,7 @@
-// The storage helper, with what the rest of the library needs of it.
+// The storage component of the game, and the operations on saves that other features use.
 //
-// The folder of the saves comes from the platform's client. Without one there is a folder for each
-// player beside the program.
+// The platform's client names the folder of the saves. Without a client, each player has a folder
+// beside the program.
 #pragma once
 
 #include <atomic>
@@ -52,7 +52,7 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
   bool SyncCloudStorageEnabledInfoToGame(OrvaGameID game_id) override;
   void SetStorageID(OrvaGameID game_id, uint64_t storage_id) override;
   uint64_t GetStorageID(OrvaGameID game_id) override;
-  /// The work is gone from the cloud.
+  /// Must be called when the work with the game's saves no longer exists in the cloud.
   void ForgetStorageID(OrvaGameID game_id);
 
   // stream_files.cpp
@@ -65,7 +65,8 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
                                    const OrvaBaseString& user_data) override;
   OrvaResult AsyncDeleteStreamFile(const OrvaBaseString& name,
                                    const OrvaBaseString& user_data) override;
-  /// It has been cancelled: who opens its name gets another one.
+  /// Must be called when a stream file was cancelled: the next `OpenStreamFile` with its name
+  /// creates a new object.
   void ForgetStreamFile(const OrvaStorageStreamFile& file);
   /// Runs a task after all others that were posted for the same name, through any file object.
   void PostStreamTask(const std::string& name, Task task);
@@ -80,37 +81,40 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
   OrvaResult FileShareToSpaceWork(const OrvaShareStorageToSpaceWorkOption* option,
                                   const OrvaBaseString& user_data) override;
 
-  /// Where the player's saves are; the folder is made. Ends with a "\"; empty without a player.
+  /// The path of the player's saves, which ends with a "\"; empty without a player. Creates the
+  /// folder.
   std::string GetStorageRootPath();
-  /// The same place. Null (last error `kPathNotFound`) without a player.
+  /// The same folder. Null (last error `kPathNotFound`) without a player.
   std::shared_ptr<StorageFolder> Folder();
 
-  /// Ways of the saves to the cloud, which stand above this room. Without them these operations
-  /// fail.
+  /// Functions of the cloud features, which depend on this one. Without them, the operations that
+  /// use them fail.
   struct CloudPartners {
     IOrvaStorage* (*create_remote_storage)() = nullptr;
     OrvaResult (*share_to_space_work)(const OrvaShareStorageToSpaceWorkOption& option,
                                       const OrvaBaseString& user_data) = nullptr;
-    /// Saves that were being replaced when somebody was killed are whole again afterwards.
+    /// Completes a replacement of the saves that was interrupted when a process was killed.
     void (*finish_replacement)(const std::string& cloud_storage, uint64_t storage_id) = nullptr;
   };
   void SetPartners(const CloudPartners& partners) { partners_ = partners; }
 
-  /// In which the player's "cloud_storage" folder lies; empty without a player.
+  /// The folder that contains the player's "cloud_storage" folder; empty without a player.
   static std::string PlayerFolder();
-  /// The same for one who is just coming or leaving.
+  /// The same for a player who is just signing in or out.
   static std::string FolderOf(OrvaID player);
-  /// Whether the game has opened saves since the player came: they stay where they are.
+  /// Whether the game has opened saves since the player signed in. The saves can't move any more
+  /// then.
   bool IsFolderInUse() const;
 
-  /// Before another player takes over. Files that are open stay with the one who opened them.
+  /// Must be called before another player signs in. Open files still belong to the player who
+  /// opened them.
   void ForgetPlayer();
   /// Completes the waiting writes, and closes all files. No file can be opened afterwards. Closed
   /// stream files get their final names, as far as the time allows.
   void Shutdown();
 
  private:
-  /// What the platform says of a game.
+  /// The platform's settings for a game.
   struct GameSettings {
     uint64_t storage_id = 0;
     bool enabled_for_app = true;
@@ -128,7 +132,8 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
 
   OrvaResult CheckStreamFiles(const char* operation);
   std::shared_ptr<StreamPlace> CurrentStreamPlace();
-  /// With another holder. Without an option it is for an operation of ours: others do not find it.
+  /// Opens a stream file, or adds a holder to an open one. Operations of the library itself pass no
+  /// option, and get an object of their own.
   OrvaStorageStreamFile* OpenStreamFile(std::string_view name, const OrvaStreamFileOption* option,
                                         OrvaResult* result);
   std::shared_ptr<OrvaStorageStreamFile> OpenedStreamFile(const std::string& name,
@@ -139,11 +144,11 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
   std::shared_ptr<OrvaStorageFile::Pimpl> OpenedFile(const OrvaBaseString& name, bool create);
   void FinishClosed(const OrvaStorageFile::Pimpl& file);
 
-  CloudPartners partners_;  // set once, before anybody calls
+  CloudPartners partners_;  // set once, before the first operation
   Guarded<std::map<OrvaGameID, GameSettings>> games_;
   Guarded<Place> place_;
-  Guarded<Files> files_;  // until the last request is served
-  // By their names in the store
+  Guarded<Files> files_;  // open ones, and closed ones with waiting requests
+  // The keys are names of objects in the store.
   Guarded<std::map<std::string, std::shared_ptr<OrvaStorageStreamFile>>> open_stream_files_;
   Guarded<std::map<std::string, uint32_t>> stream_queues_;
   std::mutex closes_lock_;

@@ -1,5 +1,4 @@
-// What the platform and the game settle about saves: how much room there is, what goes to the
-// cloud.
+// Settings of the cloud storage: its quota, whether it is enabled, and which saves are uploaded.
 #include "base/log.h"
 #include "core/operation.h"
 #include "core/sdk_global.h"
@@ -50,7 +49,7 @@ OrvaResult StorageHvbHelperImpl::SetSyncFileOption(const OrvaBaseString& name,
     is_described = found != files.end() && !found->second.is_removed();
     if (!is_described) return;
     StorageFileDescription& file = found->second;
-    // Uploads have passed it over until now.
+    // Earlier uploads have left the save out.
     if (file.NoUpload == "1" && !option.no_upload) file.Modify = '1';
     file.NoUpload = option.no_upload ? '1' : '0';
   };

@@ -23,7 +23,7 @@ using testing::HasSubstr;
 constexpr OrvaGameID kGame = 2000123;
 constexpr OrvaID kPlayer = 700001;
 
-/// A game whose player is signed in, with a folder of his own.
+/// A game with a signed-in player and an empty folder.
 class StorageTest : public platform::FolderTest, public IOrvaEvent {
  protected:
   StorageTest() {
@@ -99,7 +99,7 @@ class StorageTest : public platform::FolderTest, public IOrvaEvent {
   std::string Description() const {
     return Common::ReadFileToString(Path("cloud_storage/files_description.json"));
   }
-  /// As after an upload.
+  /// Marks a save as an upload does.
   void MarkStored(const std::string& name) {
     helper_.Folder()->Change([&](Descriptions& files) { files.at(name).Modify = '0'; });
   }
@@ -261,7 +261,7 @@ TEST_F(StorageTest, LeavesTheOldSaveWholeOnAFullDisk) {
     const File opened = Open("a");
     if (Read(*opened, 40'000) != old || Write(*opened, large) != kErrorWriteFailed) return 2;
     if (opened->GetSize() != old.size() || Write(*opened, "end") != kSuccess) return 3;
-    platform::LimitFileSizes(1);  // no room for the record either
+    platform::LimitFileSizes(1);  // too small for the description as well
     return Create("removed") || Open("removed") ? 4 : 0;
   });
   EXPECT_EQ(child.Wait(), 0);
@@ -305,7 +305,7 @@ TEST_F(StorageTest, WritesAndReadsOnWorkersInOrder) {
 
 TEST_F(StorageTest, ReadsSavesAboveFourGigabytes) {
   Save("a", "begin");
-  std::filesystem::resize_file(Path("cloud_storage/files/a"), 1ull << 32);  // takes no room
+  std::filesystem::resize_file(Path("cloud_storage/files/a"), 1ull << 32);  // sparse
   const File file = Open("a");
   EXPECT_EQ(file->GetSize(), UINT32_MAX);
   EXPECT_EQ(file->AsyncRead(5, "begin"), kSuccess);

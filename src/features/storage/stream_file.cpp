@@ -123,7 +123,7 @@ void OrvaStorageStreamFile::DoWriteImpl() {
   CallbackMgr::Instance().FireEvent(std::move(event));
 }
 
-/// A write that failed may come again, but not after a cancel.
+/// Ends a write. The game may repeat a failed one, unless the file was cancelled meanwhile.
 void OrvaStorageStreamFile::EndWrite(OrvaResult result, size_t size) {
   const std::lock_guard lock(lock_);
   is_writing_ = false;
@@ -151,7 +151,7 @@ OrvaResult OrvaStorageStreamFile::WriteBytes(std::string_view bytes, uint64_t* o
                    "[OrvaStorageStreamFile::Pimp][DoWriteImpl] AppendWrite Error, code:{}", code);
 }
 
-/// Finds out where the bytes go. What the player has stays there for as long as it can.
+/// Chooses the object that the writes go to. The file's old content is kept as long as possible.
 OrvaResult OrvaStorageStreamFile::PrepareFirstWrite() {
   std::shared_ptr<OrvaNimObject> object;
   {
@@ -189,7 +189,7 @@ OrvaResult OrvaStorageStreamFile::PrepareFirstWrite() {
 
 OrvaResult OrvaStorageStreamFile::UseTempObject() {
   std::shared_ptr<OrvaNimObject> temp = place_->Object(GetTempObjectName(name_));
-  const int code = DeleteIfThere(temp.get());  // of somebody who never closed it
+  const int code = DeleteIfThere(temp.get());  // left by a game that never closed the file
   if (code != kObjectOk && code != kObjectMissing) {
     place_->Report(StreamReport::kFirstSize, code);
     return ORVA_FAIL(
@@ -255,7 +255,7 @@ void OrvaStorageStreamFile::DoReadImpl(int32_t offset, uint32_t size,
 OrvaResult OrvaStorageStreamFile::CancelRequests() {
   ORVA_LOG(kTrace, "[OrvaRemoteStorage][OrvaStorageStreamFile::Pimp::Cancel] Call");
   StorageHvbHelperImpl::Instance().ForgetStreamFile(*this);
-  std::deque<Write> dropped;  // goes without the lock
+  std::deque<Write> dropped;  // destroyed without the lock
   const std::lock_guard lock(lock_);
   dropped.swap(pending_writes_);
   lacks_writes_ = lacks_writes_ || !dropped.empty();
@@ -265,7 +265,7 @@ OrvaResult OrvaStorageStreamFile::CancelRequests() {
   return busy == OrvaNimObject::Busy::kReading ? kStreamReadsCutResult : kSuccess;
 }
 
-/// What is not whole does not replace the file that the player has.
+/// Closes the file. An incomplete one doesn't replace the old file.
 OrvaResult OrvaStorageStreamFile::Close() {
   ORVA_LOG(kTrace, "[OrvaRemoteStorage][OrvaStorageStreamFile::Pimp::Close] Call");
   if (const OrvaResult result = CancelRequests(); result != kSuccess) return result;
@@ -297,7 +297,7 @@ OrvaResult OrvaStorageStreamFile::AsyncRename(const std::string& new_name) {
                    name_, new_name, code);
 }
 
-/// Also what is written to it now.
+/// Deletes the file, together with the temporary object of writes that aren't closed yet.
 OrvaResult OrvaStorageStreamFile::Delete() {
   ORVA_LOG(kTrace, "[OrvaRemoteStorage][OrvaStorageStreamFile::Pimp::Delete] Call");
   int code = place_->FinishClose(name_);

@@ -14,15 +14,15 @@
 
 namespace pelmo {
 
-/// It lives until the last of its holders has released it, and its last task has ended.
+/// The object lives until all its holders have released it and its last task has ended.
 class OrvaStorageStreamFile final : public IOrvaStreamFile,
                                     public std::enable_shared_from_this<OrvaStorageStreamFile> {
  public:
-  /// For its first holder.
+  /// Creates the object with its first holder.
   static std::shared_ptr<OrvaStorageStreamFile> Open(std::shared_ptr<StreamPlace> place,
                                                      const std::string& name,
                                                      const OrvaStreamFileOption& option);
-  /// False when the last one has just gone.
+  /// False when the last holder has just released the file.
   bool AddHolder();
 
   void Release() override;
@@ -34,7 +34,7 @@ class OrvaStorageStreamFile final : public IOrvaStreamFile,
   OrvaResult Close() override;
   void Cancel() override { CancelRequests(); }
 
-  // On workers, between writes.
+  // These run on workers, never at the same time as a write.
   OrvaResult AsyncRename(const std::string& new_name);
   OrvaResult Delete();
 
@@ -57,7 +57,7 @@ class OrvaStorageStreamFile final : public IOrvaStreamFile,
   OrvaResult CancelRequests();
   int DeleteObjects();
 
-  /// What is written to, and read; null once nobody holds the file.
+  /// The object in the store that requests read and write; null when the file has no holder.
   std::shared_ptr<OrvaNimObject> Object() const;
 
   const std::shared_ptr<StreamPlace> place_;
@@ -65,7 +65,7 @@ class OrvaStorageStreamFile final : public IOrvaStreamFile,
   const OrvaBaseString filename_;
   const OrvaStreamFileOption option_;
 
-  mutable std::mutex lock_;                      // of all that follows
+  mutable std::mutex lock_;                      // guards the members below
   std::shared_ptr<OrvaStorageStreamFile> self_;  // while it has holders
   uint32_t holders_ = 1;
   std::shared_ptr<OrvaNimObject> object_;
@@ -77,7 +77,7 @@ class OrvaStorageStreamFile final : public IOrvaStreamFile,
   bool is_writing_ = false;
   bool has_written_ = false;
   bool writes_to_temp_ = false;
-  bool lacks_writes_ = false;  // that were cancelled, or failed and did not come again
+  bool lacks_writes_ = false;  // some were cancelled, or failed and weren't repeated
 };
 
 }  // namespace pelmo

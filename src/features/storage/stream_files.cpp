@@ -1,4 +1,4 @@
-// Files that live in the cloud only, by their names.
+// Stream files: files that are stored in the cloud only. The game refers to them by name.
 #include "base/catch_all.h"
 #include "base/log.h"
 #include "core/operation.h"
@@ -13,7 +13,7 @@ namespace {
 
 constexpr size_t kLongestName = 255;
 
-/// The store would take the others for its folders.
+/// The store would use other names as folders.
 bool IsStreamFileName(const std::string& name) {
   return !name.empty() && name != "." && name != "..";
 }
@@ -23,7 +23,7 @@ bool IsOffline(const char* operation) {
   return ORVA_FAIL(true, "[OrvaRemoteStorage][StorageHvbHelper::{}]Failed, Offlinemode", operation);
 }
 
-/// Names neither player nor game.
+/// Creates an event without a player and a game, as all stream file events are.
 template <class Event>
 std::unique_ptr<Event> NewStreamEvent(const std::string& user_data, OrvaResult result) {
   auto event = std::make_unique<Event>();
@@ -36,7 +36,7 @@ std::unique_ptr<Event> NewStreamEvent(const std::string& user_data, OrvaResult r
 
 // ---- Open files --------------------------------------------------------------------------------
 
-/// Whether the player may use them now.
+/// Checks whether the player can use stream files now.
 OrvaResult StorageHvbHelperImpl::CheckStreamFiles(const char* operation) {
   if (is_shut_down_) return kFailure;
   if (!IsCloudStorageEnabledForApp()) {
@@ -121,7 +121,7 @@ IOrvaStreamFile* StorageHvbHelperImpl::OpenStreamFile(const OrvaBaseString& name
 }
 
 void StorageHvbHelperImpl::ForgetStreamFile(const OrvaStorageStreamFile& file) {
-  std::shared_ptr<OrvaStorageStreamFile> forgotten;  // goes without the lock
+  std::shared_ptr<OrvaStorageStreamFile> forgotten;  // destroyed without the lock
   open_stream_files_.With([&](auto& files) {
     for (auto known = files.begin(); known != files.end(); ++known) {
       if (known->second.get() != &file) continue;

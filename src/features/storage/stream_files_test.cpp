@@ -64,7 +64,7 @@ class StreamFilesTest : public platform::FolderTest, public IOrvaEvent {
     order_.push_back(std::string(event->user_data));
     told_[order_.back()] = told;
   }
-  /// What the event with this text says.
+  /// The result of the event with this user data.
   std::string Told(const std::string& user_data) {
     EXPECT_TRUE(PumpUntil([&] {
       CallbackMgr::Instance().PeekEvents();
@@ -173,7 +173,7 @@ TEST_F(StreamFilesTest, GetTheirNamesLaterWhereTheNetworkFails) {
     EXPECT_TRUE(Written(file, bytes).starts_with("0 "));
     host_.SetFaults(R"([{"do": "status", "times": 1, "op": ")" + std::string(fault) + "\"}]");
     EXPECT_EQ(file->Close(), kSuccess);
-    // The next one to use the name must not be the one who meets the fault.
+    // The fault must hit this request and not the next one that uses the name.
     EXPECT_TRUE(PumpUntil([&] {
       const Json::Value requests = host_.AskJson("/sandbox/requests");
       return std::ranges::any_of(requests, [&](const Json::Value& request) {

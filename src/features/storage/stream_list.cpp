@@ -25,7 +25,7 @@ using Objects = std::vector<std::unique_ptr<OrvaNimObject>>;
 
 std::string NameOf(const OrvaNimObject& object) { return object.GetObjectPath().substr(1); }
 
-/// Those in folders come behind the others.
+/// Lists all objects. Those in folders follow the others.
 int ListAll(const StreamPlace& place, Objects* objects) {
   int code = place.Object("")->ListObjects(objects);
   for (size_t i = 0; i < objects->size() && code == kObjectOk; ++i) {
@@ -34,10 +34,11 @@ int ListAll(const StreamPlace& place, Objects* objects) {
   return code;
 }
 
-/// Reading an expression goes as deep as it is long, and matching as deep as the name is.
+/// The standard library parses an expression recursively, and matches recursively, too: a long
+/// text would exhaust the stack.
 constexpr size_t kLongestText = 1024;
 
-/// Nothing for a pattern that is none.
+/// Returns nothing for an invalid pattern.
 std::optional<std::regex> ToExpression(std::string pattern) {
   if (pattern.size() > kLongestText) return std::nullopt;
   Common::ReplaceAll(&pattern, "*", ".*");
@@ -48,7 +49,7 @@ std::optional<std::regex> ToExpression(std::string pattern) {
   }
 }
 
-/// Under the name that the store knows, or under the one that the game gave.
+/// Whether the object's name or the name that the game has given matches.
 bool Matches(const std::string& name, const std::regex& expression) {
   if (name.size() > kLongestText) return false;
   try {
@@ -59,13 +60,12 @@ bool Matches(const std::string& name, const std::regex& expression) {
   }
 }
 
-/// The sizes of files, several of which are asked for at a time: each is a way to the store and
-/// back.
+/// Asks the store for the sizes of files, with several requests at a time.
 class SizeQuery : public std::enable_shared_from_this<SizeQuery> {
  public:
   explicit SizeQuery(Objects files) : files_(std::move(files)), sizes_(files_.size()) {}
 
-  /// In the order of the files; 0 where the store does not say.
+  /// Returns the sizes in the order of the files; 0 for those that the store doesn't tell.
   std::vector<uint64_t> Run() {
     for (size_t i = 1; i < std::min(kAtOnce, files_.size()); ++i) {
       PostAsyncTask([self = shared_from_this()] { self->AskForSizes(); });
@@ -96,7 +96,7 @@ class SizeQuery : public std::enable_shared_from_this<SizeQuery> {
   }
 
   const Objects files_;
-  std::mutex lock_;  // of all that follows
+  std::mutex lock_;  // guards the members below
   std::condition_variable_any answered_;
   std::vector<uint64_t> sizes_;
   size_t next_ = 0, answers_ = 0;

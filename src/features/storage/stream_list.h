@@ -1,4 +1,4 @@
-// Looks for stream files.
+// Finds stream files by a pattern.
 #pragma once
 
 #include <string>
@@ -8,8 +8,8 @@
 
 namespace pelmo {
 
-/// Fills the event with those that match. "*" in the pattern stands for any text, all else is a
-/// regular expression.
+/// Adds the matching files to the event. The pattern is a regular expression in which "*" stands
+/// for any text.
 void DoListStreamFileImpl(const StreamPlace& place, const std::string& pattern,
                           AsyncListFileResult* event);
 

@@ -127,7 +127,7 @@ int StreamPlace::FinishClose(const std::string& name) const {
   const auto mark = [&](Descriptions& files) {
     if (const auto file = files.find(name); file != files.end()) file->second.FileBlocks.clear();
   };
-  // Otherwise what is written next could be taken for this file.
+  // If this failed, the content of the next write could be taken for this file.
   return folder_->Change(mark) ? kObjectOk : kObjectCopyFailed;
 }
 
