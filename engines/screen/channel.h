@@ -1,4 +1,4 @@
-// The socket to whoever has started this program. Each packet is one JSON object (README.md).
+// Sends events to the program that has started this one, as JSON objects (README.md).
 #pragma once
 
 #include <json/value.h>

@@ -7,8 +7,8 @@ namespace {
 
 constexpr const char* kWorld = "orva-escape";
 
-/// Many pages close a list or a question of their own with Escape, and don't say that they have
-/// used the key. But then they change.
+/// Many pages close a list or a dialog of their own with Escape without marking the key as handled.
+/// So this script also watches whether the page changes after the key.
 constexpr const char* kWatchPage = R"(
   addEventListener('keydown', event => {
     if (event.key !== 'Escape') return;
@@ -31,7 +31,7 @@ void OnAnswer(GObject* page, GAsyncResult* result, gpointer) {
   if (uses_key != nullptr) g_object_unref(uses_key);
 }
 
-/// A page that hangs would keep the key.
+/// Gives the page some time to handle Escape. A page that hangs must not keep the window open.
 gboolean OnKeyBeforePage(GtkWidget* window, GdkEventKey* key, gpointer) {
   GtkWidget* control = gtk_window_get_focus(GTK_WINDOW(window));
   if (key->keyval != GDK_KEY_Escape || !WEBKIT_IS_WEB_VIEW(control)) return FALSE;
@@ -40,7 +40,7 @@ gboolean OnKeyBeforePage(GtkWidget* window, GdkEventKey* key, gpointer) {
   return TRUE;
 }
 
-/// Comes only when no control has taken the key.
+/// GTK calls this only when no control has handled the key.
 gboolean OnKeyLeft(GtkWidget* window, GdkEventKey* key, gpointer) {
   if (key->keyval != GDK_KEY_Escape) return FALSE;
   GtkWidget* control = gtk_window_get_focus(GTK_WINDOW(window));

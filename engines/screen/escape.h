@@ -7,7 +7,7 @@ namespace screen {
 
 void CloseWithEscape(GtkWindow* window);
 
-/// For a web page in such a window.
+/// Must be called for each web page in such a window.
 void LetPageUseEscape(GtkWidget* page);
 
 }  // namespace screen

@@ -21,15 +21,14 @@ struct FreeReply {
 template <typename T>
 using Reply = std::unique_ptr<T, FreeReply>;
 
-/// The windows of a process, found by the connection that made them: games need not say who they
-/// are.
+/// Finds the windows of a process by their X client, so that games don't have to announce them.
 class GameWindows {
  public:
   explicit GameWindows(uint32_t process) : process_(process) {}
   ~GameWindows() { xcb_disconnect(connection_); }
 
-  /// The largest that can be seen, and of several such ones the one that is `known` already; 0 when
-  /// there is none.
+  /// Returns the largest visible window, or 0. When several are as large and one of them is
+  /// `known`, returns that one.
   xcb_window_t Find(xcb_window_t known) {
     if (xcb_connection_has_error(connection_) == 0) {
       if (known != 0 && IsVisible(known)) Compare(known);
@@ -49,7 +48,7 @@ class GameWindows {
       if (IsOfGame(children[i])) {
         Compare(children[i]);
       } else {
-        Search(children[i]);  // the frame that a window manager has put around it
+        Search(children[i]);  // may be the frame of a window manager
       }
     }
   }
@@ -86,7 +85,7 @@ class GameWindows {
   uint32_t largest_size_ = 0;
 };
 
-/// Errors of X would end this program, and a game's window may go at any time.
+/// Ignores errors of X, which would end this program: a game may close its window at any time.
 class ErrorsIgnored {
  public:
   ErrorsIgnored() { gdk_x11_display_error_trap_push(gdk_display_get_default()); }
@@ -102,8 +101,8 @@ GdkRectangle AreaOf(GdkWindow* game) {
   return area;
 }
 
-/// Corners are 1 to 4, row by row; 0 is the centre. A game counts in pixels, also where `scale` of
-/// them are one of ours.
+/// Returns the position of a window in an area. `place` is 0 for the centre, or a corner from 1 to
+/// 4, row by row. A game gives lengths in pixels, `scale` of which are one unit of GTK.
 GdkPoint PlaceIn(const GdkRectangle& area, int width, int height, int scale,
                  const Json::Value& command) {
   constexpr int kMargin = 16;
@@ -121,7 +120,8 @@ GdkWindow* GameOf(GtkWindow* window) {
   return static_cast<GdkWindow*>(g_object_get_data(G_OBJECT(window), kGameWindow));
 }
 
-/// Binds a window to that of its game. False when the game shows none, or still the same one.
+/// Binds a window to the window of its game. False when the game shows no window, or still the
+/// same.
 bool BindToGame(GtkWindow* window) {
   const unsigned process = GPOINTER_TO_UINT(g_object_get_data(G_OBJECT(window), kGameProcess));
   if (process == 0) return false;
@@ -142,7 +142,7 @@ bool HasWindowManager() {
                                              gdk_atom_intern_static_string("_NET_ACTIVE_WINDOW"));
 }
 
-/// Whether the game has raised its window above this one. A window manager doesn't let it.
+/// Whether the game has raised its window above this one. A window manager prevents that.
 bool IsBelowGame(GtkWindow* window) {
   GdkWindow* game = GameOf(window);
   if (game == nullptr || HasWindowManager()) return false;
@@ -150,15 +150,15 @@ bool IsBelowGame(GtkWindow* window) {
   Window root = 0, parent = 0, *windows = nullptr;
   unsigned count = 0;
   XQueryTree(GDK_WINDOW_XDISPLAY(shown), GDK_ROOT_WINDOW(), &root, &parent, &windows, &count);
-  Window* const end = windows + count;  // the topmost one is the last
+  Window* const end = windows + count;  // sorted from bottom to top
   const bool is_below =
       std::find(std::find(windows, end, GDK_WINDOW_XID(shown)), end, GDK_WINDOW_XID(game)) != end;
   if (windows != nullptr) XFree(windows);
   return is_below;
 }
 
-/// A game may make its window after this one, and another one when it goes to the full screen. The
-/// new window then covers this one, and has the keyboard.
+/// Binds the window to a new window of the game. A game may create its window later than this one,
+/// or create another one for the full screen, which then covers this one and has the keyboard.
 gboolean LookForGame(gpointer data) {
   const ErrorsIgnored ignored;
   GtkWindow* window = GTK_WINDOW(data);
@@ -181,8 +181,8 @@ void StandAbove(GtkWindow* window, uint32_t process) {
 void BringToFront(GtkWindow* window) {
   GdkWindow* shown = gtk_widget_get_window(GTK_WIDGET(window));
   if (gtk_window_get_window_type(window) == GTK_WINDOW_POPUP) return gdk_window_raise(shown);
-  // GTK's own time is that of the last key or click here: whoever has had the keyboard since then
-  // would keep it.
+  // By default GTK sends the time of the last input in its own windows. The request would then be
+  // older than the game's last input, and be ignored.
   gtk_window_present_with_time(window, gdk_x11_get_server_time(shown));
 }
 
@@ -192,10 +192,10 @@ void PlaceAbove(GtkWindow* window, const Json::Value& command) {
   const int width = command["width"].asInt(), height = command["height"].asInt();
   gtk_window_resize(window, width, height);
   const bool has_place = command.isMember("left") || command["position"].asInt() != 0;
-  if (GameOf(window) == nullptr && !has_place) return;  // GTK knows the middle of a monitor
+  if (GameOf(window) == nullptr && !has_place) return;  // GTK centres the window
   const int scale = gtk_widget_get_scale_factor(GTK_WIDGET(window));
   const GdkPoint place = PlaceIn(AreaOf(GameOf(window)), width, height, scale, command);
-  // What is larger than a game's window would reach beyond the screen's edge with it.
+  // A window that is larger than the game's could otherwise reach beyond the edge of the screen.
   const GdkRectangle screen = AreaOf(nullptr);
   gtk_window_move(window, std::clamp(place.x, 0, std::max(screen.width - width, 0)),
                   std::clamp(place.y, 0, std::max(screen.height - height, 0)));
@@ -205,7 +205,7 @@ void ReturnKeyboard(GtkWindow* window) {
   const ErrorsIgnored ignored;
   BindToGame(window);
   GdkWindow* game = GameOf(window);
-  // A window manager does it by itself.
+  // A window manager gives the keyboard back by itself.
   if (game == nullptr || !gtk_window_is_active(window) || HasWindowManager()) return;
   XSetInputFocus(GDK_WINDOW_XDISPLAY(game), GDK_WINDOW_XID(game), RevertToParent, CurrentTime);
 }

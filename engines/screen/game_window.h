@@ -1,4 +1,4 @@
-// Windows above that of a game, which is another program and knows nothing of them.
+// Keeps windows above the window of a game, which is another program and doesn't know of them.
 #pragma once
 
 #include <gtk/gtk.h>
@@ -6,8 +6,9 @@
 
 namespace screen {
 
-/// Moves a window to where `command` wants it: inside the window of its `process`, or on the screen
-/// when that shows none. Without one it stays above the same game.
+/// Moves a window to the place that `command` names: in the window of the game with the ID
+/// `process`, or on the screen when that game shows none. Without a `process`, the window stays
+/// above the same game.
 void PlaceAbove(GtkWindow* window, const Json::Value& command);
 
 /// Puts a window above all others. If it takes keys it also gets the keyboard, even without a

@@ -1,6 +1,7 @@
-// Shows windows and web pages for a program that holds neither.
+// Shows windows and web pages for another program.
 //
-// That program starts this one with a socket as its standard input, and this one ends with it.
+// The other program starts this one with a socket as its standard input. This program ends when the
+// socket is closed.
 #include <glib-unix.h>
 #include <gtk/gtk.h>
 #include <json/reader.h>
@@ -22,9 +23,10 @@ namespace {
 
 constexpr int kSocket = 0;
 constexpr size_t kLongestPacket = 128 * 1024;
-constexpr char kPiece = '+', kLastPiece = '=';  // of a message that is longer
+constexpr char kPiece = '+', kLastPiece = '=';  // first byte of packets with a part of a message
 
-/// -1 at the end. `memory` receives the descriptor that came along, or -1.
+/// Receives a packet. Returns -1 when the socket is closed. `memory` is set to the descriptor that
+/// came with the packet, or -1.
 ssize_t Receive(std::string* packet, int* memory) {
   iovec data = {packet->data(), packet->size()};
   alignas(cmsghdr) char attached[CMSG_SPACE(sizeof(int))];
@@ -105,7 +107,7 @@ bool ReadJson(std::string_view text, Json::Value* value) {
   try {
     return reader.parse(text.data(), text.data() + text.size(), value, nullptr);
   } catch (const Json::Exception&) {
-    return false;  // nested too deep
+    return false;  // nested too deeply
   }
 }
 

@@ -14,7 +14,8 @@ namespace {
 
 constexpr const char* kWorld = "orva";
 
-/// What a page can call: orva.call("name", "{...}"). The script takes the most bytes of a call.
+/// Defines the function orva.call("name", "{...}") for pages. The parameter is the greatest number
+/// of bytes in a call.
 constexpr const char* kPageScript = R"((longest => {
   const encoder = new TextEncoder();
   const call = (name, json) => {
@@ -25,8 +26,8 @@ constexpr const char* kPageScript = R"((longest => {
   };
   window.orva = Object.freeze({call});
 }))";
-/// Runs in a world of its own, which neither the page nor a frame inside it can reach. A text may
-/// end in the middle of an emoji, which no JSON reader takes.
+/// Receives the calls in an isolated script world, which neither the page nor a frame in it can
+/// access. Texts may contain half a surrogate pair, which JSON readers refuse.
 constexpr const char* kListener = R"(
   document.addEventListener('orva-call', event => {
     const [name, json] = JSON.parse(event.detail).map(text => text.toWellFormed());
@@ -36,10 +37,10 @@ constexpr const char* kListener = R"(
   });
 )";
 
-/// A page that is asked for can fail with a connection that the browser opened ahead and gave up.
+/// How often a load is repeated. The browser may try to use a connection that was already closed.
 constexpr int kLoadsAgain = 5;
 
-constexpr unsigned kFirstPause = 1, kLongestPause = 16;  // s, before a page is asked for again
+constexpr unsigned kFirstPause = 1, kLongestPause = 16;  // s, before an insistent page loads again
 
 struct Page {
   ~Page() { StopWaiting(); }
@@ -48,14 +49,14 @@ struct Page {
   }
 
   unsigned control;
-  std::string address = {};  // that `Navigate` was given
+  std::string address = {};  // the last argument of `Navigate`
   std::string ca_file = {};
   bool is_insistent = false;
   unsigned pause = kFirstPause;
-  unsigned timer = 0;          // until the page is asked for again
-  std::string asked_for = {};  // until it comes or fails
-  int loads_again = 0;         // how often it still may
-  bool has_failed = false;     // a load, whose end is still told
+  unsigned timer = 0;          // runs until the page is loaded again
+  std::string asked_for = {};  // the address that is being loaded; empty after its first byte
+  int loads_again = 0;         // repetitions that are left
+  bool has_failed = false;     // WebKit still reports the end of the failed load
   bool error_page_follows = false;
   bool is_error_page = false;
 };
@@ -90,7 +91,7 @@ void SendLoaded(const Page& page, const std::string& address) {
   Send(event);
 }
 
-/// What failed, was stopped or tells of an error ends like all else.
+/// Reports the end of each load, also of one that has failed or was stopped.
 void OnLoad(WebKitWebView* view, WebKitLoadEvent load, gpointer) {
   Page& page = StateOf(view);
   if (load == WEBKIT_LOAD_COMMITTED) page.asked_for.clear();
@@ -104,7 +105,7 @@ void OnLoad(WebKitWebView* view, WebKitLoadEvent load, gpointer) {
   SendLoaded(page, address != nullptr ? address : "");
 }
 
-/// A page with a title gives it to the window.
+/// Shows the title of the page in the title bar of the window.
 void OnTitle(WebKitWebView* view, GParamSpec*, gpointer) {
   const char* title = webkit_web_view_get_title(view);
   GtkWidget* window = gtk_widget_get_toplevel(GTK_WIDGET(view));
@@ -120,7 +121,7 @@ void SendFailure(WebKitWebView* view, const char* address, const char* error) {
   Send(event);
 }
 
-/// A page that draws for somebody else leaves it to him to tell the player.
+/// Whether the page is drawn by another program.
 bool IsPicture(WebKitWebView* view) {
   return GTK_IS_OFFSCREEN_WINDOW(gtk_widget_get_toplevel(GTK_WIDGET(view)));
 }
@@ -128,17 +129,18 @@ bool IsPicture(WebKitWebView* view) {
 void Load(WebKitWebView* view, const std::string& address) {
   StateOf(view).StopWaiting();
   webkit_web_view_load_uri(view, address.c_str());
-  const char* spelled = webkit_web_view_get_uri(view);  // as the browser does
+  const char* spelled = webkit_web_view_get_uri(view);  // as the browser spells it
   StateOf(view).asked_for = spelled != nullptr ? spelled : "";
 }
 
-/// Nobody can load the page of a sign-in window again, which would keep its error for ever.
+/// Loads an insistent page again after a pause. The player can't reload the page of a sign-in
+/// window, so it would show the error for ever.
 void LoadAgainLater(WebKitWebView* view) {
   Page& page = StateOf(view);
   if (!page.is_insistent) return;
   page.StopWaiting();
   const auto load = +[](gpointer self) -> gboolean {
-    StateOf(self).timer = 0;  // it ends here
+    StateOf(self).timer = 0;  // this function ends the timer
     Load(WEBKIT_WEB_VIEW(self), StateOf(self).address);
     return G_SOURCE_REMOVE;
   };
@@ -146,7 +148,8 @@ void LoadAgainLater(WebKitWebView* view) {
   page.pause = std::min(2 * page.pause, kLongestPause);
 }
 
-/// The browser may give up an address together with the one before it, without a word.
+/// Loads the address again if the browser has dropped it. This happens without a report when the
+/// address before it is cancelled at the same time.
 gboolean LoadIfGivenUp(gpointer widget) {
   auto* view = WEBKIT_WEB_VIEW(widget);
   Page& page = StateOf(view);
@@ -164,7 +167,7 @@ gboolean LoadIfGivenUp(gpointer widget) {
   return G_SOURCE_REMOVE;
 }
 
-/// For another place in the page that is there, nothing is loaded.
+/// Handles navigation to another place in the same page, for which the browser loads nothing.
 void OnPlace(WebKitWebView* view, GParamSpec*, gpointer) {
   constexpr unsigned kPatience = 200;  // ms
   Page& page = StateOf(view);
@@ -179,12 +182,12 @@ void OnPlace(WebKitWebView* view, GParamSpec*, gpointer) {
   }
 }
 
-/// In a window, the page itself says what went wrong. Elsewhere that page would get into the way of
-/// what is loaded next.
+/// Shows a page with the error, but only in a window. For a game that draws the page itself, the
+/// error page would interfere with the next load.
 gboolean OnFailure(WebKitWebView* view, WebKitLoadEvent, char* address, GError* error, gpointer) {
   Page& page = StateOf(view);
   page.has_failed = true;
-  if (!webkit_web_view_is_loading(view)) page.asked_for.clear();  // else the next one is under way
+  if (!webkit_web_view_is_loading(view)) page.asked_for.clear();  // else the next load has begun
   if (g_error_matches(error, WEBKIT_NETWORK_ERROR, WEBKIT_NETWORK_ERROR_CANCELLED)) return FALSE;
   if (g_error_matches(error, G_IO_ERROR, G_IO_ERROR_CANCELLED) && page.loads_again-- > 0) {
     Load(view, address);
@@ -198,10 +201,10 @@ gboolean OnFailure(WebKitWebView* view, WebKitLoadEvent, char* address, GError* 
   return FALSE;
 }
 
-/// What is left on the screen takes no clicks any more.
+/// Replaces the page after its process has crashed: what is still on the screen takes no clicks.
 void OnCrash(WebKitWebView* view, WebKitWebProcessTerminationReason, gpointer) {
   StateOf(view).asked_for.clear();
-  if (IsPicture(view)) return;  // it says so itself, and goes
+  if (IsPicture(view)) return;  // handled in picture.cpp
   constexpr const char* kText = "The page has crashed.";
   const char* address = webkit_web_view_get_uri(view);
   SendFailure(view, address, kText);
@@ -210,7 +213,7 @@ void OnCrash(WebKitWebView* view, WebKitWebProcessTerminationReason, gpointer) {
   LoadAgainLater(view);
 }
 
-/// A link that wants a window of its own would lead nowhere.
+/// Opens links that ask for a new window in the same one.
 GtkWidget* OnNewWindow(WebKitWebView* view, WebKitNavigationAction* action, gpointer) {
   if (webkit_navigation_action_get_navigation_type(action) == WEBKIT_NAVIGATION_TYPE_LINK_CLICKED) {
     webkit_web_view_load_request(view, webkit_navigation_action_get_request(action));
@@ -218,7 +221,7 @@ GtkWidget* OnNewWindow(WebKitWebView* view, WebKitNavigationAction* action, gpoi
   return nullptr;
 }
 
-/// Nobody has asked for the file, and it could replace one that the player has.
+/// Cancels downloads of pages: a file could replace one of the player's.
 void OnDownload(WebKitWebContext*, WebKitDownload* download, gpointer) {
   webkit_download_cancel(download);
 }

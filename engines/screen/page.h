@@ -1,4 +1,4 @@
-// A web page, with a session of its own that is forgotten with it.
+// A web page. Each one has a session of its own, which is forgotten when the page is deleted.
 #pragma once
 
 #include <gtk/gtk.h>
@@ -9,12 +9,12 @@ namespace screen {
 
 constexpr unsigned kLongestCall = 16 * 1024 * 1024;
 
-/// Shows what `Navigate` is given, and tells of the page's end, errors and calls under this number.
-/// A call whose name and value have more than `longest_call` bytes fails in the page's script.
+/// Creates a page that reports loads, errors and calls with the number `control`. A call whose name
+/// and value have more than `longest_call` bytes together fails in the page's script.
 GtkWidget* NewPage(unsigned control, unsigned longest_call = kLongestCall);
 
-/// Certificates that the system does not know count when `ca_file` vouches for them. An insistent
-/// page that does not come is asked for again, with pauses, until it does.
+/// Loads an address. Besides the certificates of the system, those in `ca_file` are trusted. An
+/// insistent page is loaded again and again, with pauses, until that succeeds.
 void Navigate(GtkWidget* page, const std::string& address, const std::string& ca_file,
               bool is_insistent);
 void StopLoad(GtkWidget* page);

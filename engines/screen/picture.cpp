@@ -20,14 +20,14 @@ using Command = void (*)(GtkWidget* page, const Json::Value& values);
 
 struct Picture {
   unsigned control;
-  unsigned char* pixels = nullptr;  // nobody looks at them between "returned" and "painted"
+  unsigned char* pixels = nullptr;  // the other program reads them from "painted" to "returned"
   int width = 0, height = 0;
-  int frame = 0;  // the other side's number for this memory
+  int frame = 0;  // the other program's number for this memory
   GdkRectangle damage = {};
-  bool is_shown = false;  // on the other side
+  bool is_shown = false;  // the other program is reading it
   bool is_active = true;
-  bool is_due = false;  // to be painted, as soon as what runs now is done
-  std::deque<std::pair<Command, Json::Value>> waiting;  // until the page has done what came before
+  bool is_due = false;                                  // `Paint` runs with the next idle callback
+  std::deque<std::pair<Command, Json::Value>> waiting;  // until the page has handled earlier ones
   bool is_busy = false;
 
   size_t size() const { return size_t{kBytesPerPixel} * width * height; }
@@ -58,11 +58,11 @@ void AddDamage(Picture* picture, const GdkRectangle& area) {
   }
 }
 
-/// What has changed since the last picture, as soon as that is given back.
+/// Paints what has changed since the last picture, unless the other program still reads that one.
 void Paint(GtkWidget* page) {
   Picture& picture = *PictureOf(page);
   if (picture.is_shown || !picture.is_active || picture.damage.width == 0) return;
-  // What has no place yet is not drawn.
+  // GTK draws only widgets that have their final size.
   gtk_container_check_resize(GTK_CONTAINER(gtk_widget_get_toplevel(page)));
   const GdkRectangle area = std::exchange(picture.damage, {});
   cairo_surface_t* surface =
@@ -91,7 +91,7 @@ gboolean OnIdle(gpointer page) {
   return G_SOURCE_REMOVE;
 }
 
-/// Nothing is left for GTK, which would first draw all of it into a window that nobody sees.
+/// Collects the changed area, and hides it from GTK, which would draw it into a hidden window.
 void OnInvalid(GdkWindow* window, cairo_region_t* region) {
   gpointer page = nullptr;
   gdk_window_get_user_data(window, &page);
@@ -130,16 +130,16 @@ void OnCrash(GtkWidget* page, WebKitWebProcessTerminationReason, gpointer) {
   Send(Event("crashed", page));
 }
 
-/// Nobody could answer, and the page would wait for ever.
+/// Answers the dialogs of scripts. The player can't see them, and the page would wait for ever.
 gboolean OnQuestion(GtkWidget*, WebKitScriptDialog* dialog, gpointer) {
   if (webkit_script_dialog_get_dialog_type(dialog) == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM) {
-    webkit_script_dialog_confirm_set_confirmed(dialog, TRUE);  // it may be left
+    webkit_script_dialog_confirm_set_confirmed(dialog, TRUE);  // allows to leave the page
   }
   return TRUE;
 }
 
-/// A list would open on the player's screen, somewhere beside the picture. So a click chooses the
-/// next of its entries; keys work as ever.
+/// Makes a click on a list choose its next entry. The list itself would open somewhere on the
+/// player's screen. Keys work as usual.
 gboolean OnList(GtkWidget*, WebKitOptionMenu* list, GdkEvent*, GdkRectangle*, gpointer) {
   const guint count = webkit_option_menu_get_n_items(list);
   const auto item = [&](guint i) { return webkit_option_menu_get_item(list, i % count); };
@@ -154,20 +154,20 @@ gboolean OnList(GtkWidget*, WebKitOptionMenu* list, GdkEvent*, GdkRectangle*, gp
   return TRUE;
 }
 
-/// A server that asks for a password sends what it has for everybody.
+/// Answers requests for a password without one, so that the server sends its public page.
 gboolean OnPassword(GtkWidget*, WebKitAuthenticationRequest* request, gpointer) {
   webkit_authentication_request_authenticate(request, nullptr);
   return TRUE;
 }
 
-/// A page asks for the mouse, the player's place or the right to show notices. The browser would
-/// give it the mouse, and end with an error of the X server, since the page has no window.
+/// Refuses all permissions, such as locking the pointer, the player's location or notifications.
+/// Locking the pointer would end the browser with an X error, since the page has no window.
 gboolean OnRequest(GtkWidget*, WebKitPermissionRequest* request, gpointer) {
   webkit_permission_request_deny(request);
   return TRUE;
 }
 
-/// The other side has sent memory for a picture of this size.
+/// Sets the size of the page. The other program has sent memory for a picture of this size.
 void SetView(GtkWidget* page, const Json::Value& command) {
   Picture next{.width = command["width"].asInt(), .height = command["height"].asInt()};
   const int memory = command["memory"].asInt();
@@ -202,13 +202,12 @@ GdkDevice* Device(GdkInputSource source) {
   return source == GDK_SOURCE_KEYBOARD ? gdk_seat_get_keyboard(seat) : gdk_seat_get_pointer(seat);
 }
 
-/// For the fields that all events of input have in common, wherever they stand in each.
+/// Creates an input event and sets the fields that all kinds have in common.
 template <class Fields>
 GdkEvent* NewInput(GdkEventType type, GtkWidget* page, GdkInputSource source,
                    Fields GdkEvent::*fields) {
   GdkEvent* event = gdk_event_new(type);
-  (event->*fields).window =
-      static_cast<GdkWindow*>(g_object_ref(gtk_widget_get_window(page)));  // whose input it is
+  (event->*fields).window = static_cast<GdkWindow*>(g_object_ref(gtk_widget_get_window(page)));
   (event->*fields).time = static_cast<guint32>(g_get_monotonic_time() / 1000);
   gdk_event_set_device(event, Device(source));
   return event;
@@ -280,14 +279,15 @@ void Raise(GtkWidget* page, const Json::Value& command) {
                       ", {detail: " + WriteJson(command["text"].asString()) + "}))");
 }
 
-/// The browser has a queue for the mouse, another one for keys and none for scripts, so that a key
-/// would overtake a click. The answer to any question tells that the page has done all before it.
+/// Passes the next command on to the page, once the page has handled the one before. The browser
+/// has different queues for mouse, keys and scripts, so that a key could overtake a click. An
+/// answer to a script tells that the page has handled everything sent before it.
 void GiveNext(GtkWidget* page) {
   Picture& picture = *PictureOf(page);
   if (picture.is_busy || picture.waiting.empty()) return;
   const auto [give, command] = std::move(picture.waiting.front());
   picture.waiting.pop_front();
-  if (gtk_widget_get_window(page) == nullptr) return;  // it has no size yet, or is gone
+  if (gtk_widget_get_window(page) == nullptr) return;  // without a size yet, or deleted
   give(page, command);
   picture.is_busy = true;
   const auto on_answer = +[](GObject* view, GAsyncResult* result, gpointer) {
@@ -328,12 +328,12 @@ gboolean CancelDrag(gpointer drag) {
   return G_SOURCE_REMOVE;
 }
 
-/// A frame that may not run scripts begins its drags all the same.
+/// Cancels drags that `ForbidDrags` can't prevent, in frames that may not run scripts.
 void OnDrag(GtkWidget*, GdkDragContext* drag, gpointer) {
   g_idle_add_full(G_PRIORITY_HIGH, CancelDrag, g_object_ref(drag), g_object_unref);
 }
 
-/// A drag would take the mouse away from the whole desktop, for a page that is not on it.
+/// Prevents drags, which would grab the mouse of the whole desktop.
 void ForbidDrags(GtkWidget* page) {
   constexpr const char* kScript =
       "window.addEventListener('dragstart', event => event.preventDefault(), true);";
@@ -346,10 +346,10 @@ void ForbidDrags(GtkWidget* page) {
   g_signal_connect(page, "drag-begin", G_CALLBACK(OnDrag), nullptr);
 }
 
-/// Turns off what the browser cannot do for a page that is on no screen.
+/// Turns off features that don't work for a page without a window.
 void TurnFeaturesOff(GtkWidget* page) {
   constexpr std::string_view kOff[] = {
-      "DataListElement",  // the proposals for a field open in a corner of the player's screen
+      "DataListElement",  // opens the proposals for a field in a corner of the player's screen
       "InputTypeDate",    // a click into the field makes the browser use memory that it has freed
       "InputTypeDateTimeLocal",
       "MediaDevices"};  // a page that asks for the camera never gets an answer
@@ -396,7 +396,7 @@ GtkWidget* NewPicturePage(unsigned control, bool has_scroll_bars) {
   g_object_set_data_full(G_OBJECT(page), "picture", new Picture{control},
                          [](gpointer picture) { delete static_cast<Picture*>(picture); });
   gtk_container_add(GTK_CONTAINER(window), page);
-  // Its keys are text already, and no input method is to take them again.
+  // The game sends text that has already passed its input method.
   webkit_web_view_set_input_method_context(WEBKIT_WEB_VIEW(page), nullptr);
   if (!has_scroll_bars) HideScrollBars(page);
   ForbidDrags(page);
@@ -409,7 +409,7 @@ GtkWidget* NewPicturePage(unsigned control, bool has_scroll_bars) {
   g_signal_connect(page, "show-option-menu", G_CALLBACK(OnList), nullptr);
   g_signal_connect(page, "authenticate", G_CALLBACK(OnPassword), nullptr);
   g_signal_connect(page, "permission-request", G_CALLBACK(OnRequest), nullptr);
-  // These would open on the player's screen, too, and stay there when the page goes.
+  // These would open on the player's screen, too, and stay there when the page is deleted.
   for (const char* request :
        {"context-menu", "print", "run-file-chooser", "run-color-chooser", "enter-fullscreen"}) {
     g_signal_connect(page, request, G_CALLBACK(+[]() -> gboolean { return TRUE; }), nullptr);

@@ -1,5 +1,5 @@
-// Pages that nobody sees here: they draw into memory of whoever shows them, and get their input
-// from there.
+// Web pages without a window: they draw into memory of another program, which shows them and sends
+// them input.
 #pragma once
 
 #include <gtk/gtk.h>
@@ -10,11 +10,11 @@
 
 namespace screen {
 
-/// A page for `control` that has no size yet.
+/// Creates a page with the number `control`. It has no size until the command "view".
 GtkWidget* NewPicturePage(unsigned control, bool has_scroll_bars);
 void DropPicturePage(GtkWidget* page);
 
-/// What only these pages can be told.
+/// Commands that only these pages support.
 extern const std::map<std::string, void (*)(GtkWidget* page, const Json::Value& command)>
     kPictureCommands;
 

@@ -35,12 +35,12 @@ constexpr const char* kStyle = R"(
 
 struct Window {
   GtkWidget* window;
-  GtkWidget* places;  // of all controls but a page that fills the window
+  GtkWidget* places;  // contains all controls except a page that fills the window
   GtkWidget* overlay;
-  GtkWidget* bar;  // with title and buttons; null where the desktop draws one
+  GtkWidget* bar;  // title bar; null when the desktop draws it
 };
 
-constexpr unsigned kNoWindow = 0;  // of pages that draw for somebody else
+constexpr unsigned kNoWindow = 0;  // the window of pages that another program shows
 
 struct Control {
   GtkWidget* widget;
@@ -71,9 +71,10 @@ void UseStyle() {
                                             GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
 }
 
-/// What does not fit on a small screen can be scrolled in a page, but not reached beyond the edge.
+/// Makes a window with a page fit on a small screen: the player can scroll the page, but can't
+/// reach what lies beyond the edge.
 void FitOnScreen(Json::Value* command) {
-  constexpr int kTitle = 40;  // whoever draws it
+  constexpr int kTitle = 40;  // height of the title bar
   GdkDisplay* display = gdk_display_get_default();
   GdkMonitor* monitor = gdk_display_get_primary_monitor(display);
   if (monitor == nullptr) monitor = gdk_display_get_monitor(display, 0);
@@ -110,15 +111,15 @@ void OpenWindow(const Json::Value& wanted) {
     gtk_header_bar_set_decoration_layout(GTK_HEADER_BAR(bar), ":close");
     gtk_window_set_titlebar(GTK_WINDOW(window), bar);
   }
-  gtk_window_set_title(GTK_WINDOW(window), command["title"].asCString());  // and the bar's
+  gtk_window_set_title(GTK_WINDOW(window), command["title"].asCString());
   g_signal_connect(window, "delete-event", G_CALLBACK(+[](GtkWidget* self, GdkEvent*, gpointer) {
                      ReturnKeyboard(GTK_WINDOW(self));
-                     return FALSE;  // and the window goes
+                     return FALSE;  // GTK destroys the window
                    }),
                    nullptr);
-  // It also goes with another window that it was put into.
+  // A window inside another one is destroyed with it.
   g_signal_connect(window, "destroy", G_CALLBACK(+[](GtkWidget*, gpointer data) {
-                     if (!windows.contains(NumberOf(data))) return;  // we were told to close it
+                     if (!windows.contains(NumberOf(data))) return;  // closed by a command
                      SendEvent("closed", "window", NumberOf(data));
                      Forget(NumberOf(data));
                    }),
@@ -128,7 +129,7 @@ void OpenWindow(const Json::Value& wanted) {
   if (command.isMember("process")) PlaceAbove(GTK_WINDOW(window), command);
 }
 
-/// As much as its place holds, however long the text is.
+/// Creates a text that is cut off at the end of its place.
 GtkWidget* NewText(const Json::Value& command) {
   constexpr int kLineHeight = 22;
   GtkWidget* label = gtk_label_new(command["text"].asCString());
@@ -137,7 +138,7 @@ GtkWidget* NewText(const Json::Value& command) {
   gtk_label_set_ellipsize(GTK_LABEL(label), PANGO_ELLIPSIZE_END);
   gtk_label_set_lines(GTK_LABEL(label), std::max(1, command["height"].asInt() / kLineHeight));
   gtk_label_set_max_width_chars(GTK_LABEL(label), 1);
-  gtk_label_set_single_line_mode(GTK_LABEL(label), TRUE);  // line breaks make it no taller
+  gtk_label_set_single_line_mode(GTK_LABEL(label), TRUE);  // ignores line breaks
   gtk_label_set_justify(GTK_LABEL(label), GTK_JUSTIFY_CENTER);
   return label;
 }
@@ -227,7 +228,7 @@ void SetText(GtkWidget* widget, const Json::Value& command) {
   }
 }
 
-/// Round, and as large as its place.
+/// Shows a picture in a circle that fills its place.
 void SetPicture(GtkWidget* widget, const Json::Value& command) {
   if (!GTK_IS_IMAGE(widget)) return;
   int width = 0, height = 0;

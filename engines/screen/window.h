@@ -1,11 +1,11 @@
-// Windows and what is in them, by the numbers that their owner gives them.
+// Windows and their controls. The other program refers to them by numbers of its choice.
 #pragma once
 
 #include <json/value.h>
 
 namespace screen {
 
-/// Does what one packet says. What it does not know, or cannot do, changes nothing.
+/// Runs a command. Unknown and impossible ones change nothing.
 void Run(const Json::Value& command);
 
 }  // namespace screen

@@ -1,4 +1,5 @@
-// Where scripts and layouts lie in the windows' archive, and how controls are numbered.
+// The configuration of the windows: where scripts and layouts lie in the archive, and the numbers
+// of the controls.
 //
 //   <UIConfig ScriptRoot="qmf_ui\lua_script\" LayoutRoot="qmf_ui\layout\"/>
 //   <Name2ID><Control Name="login" ID="1001"/></Name2ID>
@@ -12,7 +13,7 @@
 
 namespace ui {
 
-/// The library hands it back after each use: its values are the process's.
+/// All users share one object, although the library releases it after each use.
 class UIConfig final : public Vandu::IUIConfig {
  public:
   static UIConfig& Instance();
@@ -24,7 +25,7 @@ class UIConfig final : public Vandu::IUIConfig {
 
   const std::string& script_root() const { return script_root_; }
   const std::string& layout_root() const { return layout_root_; }
-  /// 0 for a control without a number of its own.
+  /// Returns 0 for a control that the configuration doesn't list.
   uint32_t CustomIdOf(const std::string& control) const;
 
  private:

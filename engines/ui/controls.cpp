@@ -16,7 +16,7 @@
 namespace ui {
 namespace {
 
-/// One of the interfaces, with what all controls do.
+/// Implements the operations that the interfaces of all controls have.
 template <typename Interface>
 class ControlOf : public Control, public Interface {
  public:
@@ -42,7 +42,7 @@ class ControlOf : public Control, public Interface {
  protected:
   using Control::Control;
 
-  /// Into the dialog, where the layout says.
+  /// Adds the control to its dialog, at the place that the layout tells.
   void Add(const char* type, const XmlNode& node) {
     Json::Value values;
     values["type"] = type;
@@ -137,7 +137,7 @@ class ImageBox final : public ControlOf<Vandu::IImageBox> {
   ImageBox(uint32_t id, const XmlNode& node, Control* dialog) : ControlOf(id, node, dialog) {
     Add("picture", node);
   }
-  /// Also from the web: then the picture comes when it is there.
+  /// A picture from the web appears once it is downloaded.
   int32_t LoadFromFile(const char16_t* path) override {
     return Pictures::Instance().Load(pelmo::WideToUtf8(path), id_);
   }
@@ -169,7 +169,7 @@ class Browser final : public ControlOf<Vandu::IXBlinkWebBrowser> {
   }
   void Close() override { Show(false); }
 
-  /// A page of another site may be shown, but not heard.
+  /// Ignores calls from pages of other sites, to which a link may have led.
   void OnEvent(const Json::Value& event) override {
     if (event["event"] != "called") return;
     if (SiteOf(event["address"].asString()) != SiteOf(address_)) {
@@ -180,7 +180,7 @@ class Browser final : public ControlOf<Vandu::IXBlinkWebBrowser> {
   }
 
  private:
-  /// Scheme, host and port in small letters; empty for what is no web address.
+  /// Returns scheme, host and port in small letters; empty when the text is no web address.
   static std::string SiteOf(std::string_view address) {
     for (const auto& [scheme, port] :
          {std::pair<std::string_view, std::string_view>("http://", ":80"), {"https://", ":443"}}) {
@@ -192,7 +192,7 @@ class Browser final : public ControlOf<Vandu::IXBlinkWebBrowser> {
     return {};
   }
 
-  /// What the library's own transfers trust as well.
+  /// The certificates that the library's own transfers trust, too.
   static std::string CaFile() {
     const std::string& engine = pelmo::platform::LibraryPath();
     const std::string folder = engine.substr(0, engine.rfind('\\'));

@@ -13,13 +13,13 @@
 
 namespace ui {
 
-/// What all kinds have in common, whichever interface scripts see.
+/// The common part of all controls. Scripts use the interfaces of the different kinds.
 class Control {
  public:
   virtual ~Control() = default;
 
-  /// Makes it from its element of a layout, in a dialog that is shown or will be. Null for an
-  /// element that is no control.
+  /// Creates a control of a dialog from an element of its layout. Null when the element is no
+  /// control.
   static std::unique_ptr<Control> Make(uint32_t id, const XmlNode& node, Control* dialog);
 
   virtual Vandu::IControl* interface() = 0;
@@ -40,7 +40,7 @@ class Control {
   const std::string name_;
   const uint32_t custom_id_;
   Control* const dialog_;
-  std::map<int32_t, std::string> functions_;  // of scripts, by the event that they want to hear of
+  std::map<int32_t, std::string> functions_;  // names of script functions, by event
   bool is_visible_ = true;
 };
 

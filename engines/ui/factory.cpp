@@ -1,4 +1,5 @@
-// How the library gets the engine's objects. There is one of each, for the life of the process.
+// The functions with which the library gets the engine's objects. There is one object of each
+// class, which is never deleted.
 #include "config.h"
 #include "contract/vandu.h"
 #include "script_manager.h"

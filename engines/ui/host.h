@@ -1,4 +1,4 @@
-// What the library offers the engine.
+// The services that the library offers the engine.
 #pragma once
 
 #include <optional>
@@ -8,13 +8,13 @@
 
 namespace ui {
 
-/// Null in a process where the library is not loaded.
+/// Null in a process without the library.
 Vandu::ISetting* Host();
 
-/// A line for the library's log.
+/// Writes a line to the library's log.
 void Log(const std::string& text);
 
-/// A file of the windows' archive, or one of the disk when the path begins with "\".
+/// Reads a file from the windows' archive, or from the disk when the path begins with "\".
 std::optional<std::string> ReadFile(const std::string& path);
 
 }  // namespace ui

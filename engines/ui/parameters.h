@@ -1,4 +1,4 @@
-// What an event of a control tells: numbers and texts under the numbers that scripts know.
+// The values of a control's event. Scripts read them by number.
 #pragma once
 
 #include <map>

@@ -10,7 +10,7 @@
 namespace ui {
 namespace {
 
-/// The control may be gone by now: then nothing happens.
+/// Does nothing when the control was deleted meanwhile.
 void Show(const std::string& path, uint32_t control) {
   Json::Value values;
   values["control"] = control;

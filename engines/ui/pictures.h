@@ -1,4 +1,4 @@
-// Pictures for controls. The library fetches those of the web.
+// Loads pictures for controls. The library downloads those from the web.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@ class Pictures final : public Vandu::IDownloadObserver {
  public:
   static Pictures& Instance();
 
-  /// Shows a picture in a control, now or when it has come. False when that is impossible.
+  /// Shows a picture in a control, now or after its download. False when there will be none.
   bool Load(const std::string& path, uint32_t control);
 
   void OnDownloadFinished(const char16_t* cache_path, uint32_t download_id,

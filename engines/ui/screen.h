@@ -1,5 +1,5 @@
-// The program that shows what there is to see (engines/screen). It is started with the first
-// window, and again after it has ended; it holds nothing that the engine does not know.
+// The connection to the program that shows the windows (engines/screen). The program is started
+// with the first window, and again with the next one when it has ended meanwhile.
 #pragma once
 
 #include <json/value.h>
@@ -15,13 +15,13 @@ class Screen {
  public:
   static Screen& Instance();
 
-  /// Whether the program runs or can be started. It may still find no screen: that comes as its
-  /// end.
+  /// False when the program doesn't run and can't be started. A program that finds no screen ends
+  /// by itself soon after.
   bool Start();
   void Send(const char* command, Json::Value values);
 
-  /// Hands on all that has happened since the last call. `on_end` is called when the program has
-  /// ended, and with it all windows.
+  /// Calls `on_event` for all events since the last call, and `on_end` when the program has ended,
+  /// which closes all windows.
   void Receive(const std::function<void(const Json::Value& event)>& on_event,
                const std::function<void()>& on_end);
   void Stop() { program_.reset(); }

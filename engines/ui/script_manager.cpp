@@ -58,7 +58,7 @@ int32_t ScriptManager::LoadScriptFile(const char16_t* path) {
   return Run(0);
 }
 
-/// "a.b" is the member b of the global table a.
+/// Pushes a global function; "a.b" is the member b of the global table a.
 bool ScriptManager::PushFunction(const char* name) {
   if (lua_ == nullptr || has_ended_ || name == nullptr) return false;
   lua_pushvalue(lua_, LUA_GLOBALSINDEX);
@@ -74,7 +74,7 @@ bool ScriptManager::PushFunction(const char* name) {
   return false;
 }
 
-/// Function and arguments are on the stack, and leave it.
+/// Calls the function that is on the stack with its arguments, and removes them.
 int32_t ScriptManager::Run(int argument_count) {
   ++running_;
   const int error = lua_pcall(lua_, argument_count, 0, 0);

@@ -16,20 +16,21 @@ class ScriptManager final : public Vandu::IUILuaScriptManager {
   lua_State* GetLuaState() override { return lua_; }
 
   int32_t Initialize() override;
-  /// Waits for the script that calls it. After it every call answers 0.
+  /// Ends all scripts. When a script calls this, it still runs to its end. Every later call returns
+  /// 0.
   void UnInitialize() override;
-  /// A path below the scripts' root, or one that says where it begins.
+  /// Runs a file. The path is absolute, or relative to the root folder of the scripts.
   int32_t LoadScriptFile(const char16_t* path) override;
   int32_t ExecuteFunction(Vandu::LPCSTR name, Vandu::LPCSTR signature,
                           Vandu::ArgumentList& arguments) override;
   int32_t ExecuteFunction(Vandu::LPCSTR name, Vandu::LPCSTR signature, ...) override;
 
-  /// The same for a function that is told of a control's event.
+  /// Calls a function with an event of a control.
   void TellOfEvent(const std::string& function, uint32_t control, Vandu::IVariableParam& event);
 
-  /// For an object that is about to go. Scripts know objects by their address, which may soon be
-  /// that of an object of another class. A script that still holds the old one gets an error from
-  /// each use.
+  /// Must be called before an object is deleted. Scripts refer to objects by address, and an object
+  /// of another class may get the same one later. A script that still uses the deleted object gets
+  /// an error.
   void Forget(const Vandu::IComponent* object);
 
  private:

@@ -10,7 +10,7 @@
 namespace ui {
 namespace {
 
-/// `Ring` is one step of everything.
+/// Drives all controls: each `Ring` is one step.
 class Clock final : public Vandu::IUIClock {
  public:
   void Ring() override { UILib::Instance().Step(); }

@@ -1,4 +1,4 @@
-// XML files of the windows.
+// Reads XML files of the windows' archive.
 #pragma once
 
 #include <functional>
@@ -9,11 +9,11 @@ namespace ui {
 
 using XmlNode = rapidxml::xml_node<char>;
 
-/// Calls `use` with the file's outermost element. False, and a line in the log, when there is no
-/// such file or it is no XML.
+/// Calls `use` with the root element of the file. Returns false and logs the reason when the file
+/// is missing or no XML.
 bool ReadXml(const std::string& path, const std::function<void(const XmlNode&)>& use);
 
-/// Empty when there is none.
+/// Returns an empty text, or 0, when there is no such attribute.
 std::string Attribute(const XmlNode& node, const char* name);
 int NumberAttribute(const XmlNode& node, const char* name);
 

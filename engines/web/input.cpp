@@ -6,7 +6,7 @@
 namespace web {
 namespace {
 
-// Messages of windows.
+// Window messages
 enum : uint32_t {
   kSetFocus = 0x7,
   kKillFocus = 0x8,
@@ -18,13 +18,13 @@ enum : uint32_t {
   kMouseWheel = 0x20A
 };
 
-// How the page's program counts what is held.
+// The bits of held buttons and keys in commands
 constexpr uint32_t kShift = 1, kControl = 4, kAlt = 8, kLeft = 256, kMiddle = 512, kRight = 1024;
 
 struct Button {
   uint32_t message;
   int button;
-  int clicks;  // 0 when it is let go
+  int clicks;  // 0 for a release
 };
 constexpr Button kButtons[] = {{0x201, 1, 1}, {0x202, 1, 0}, {0x203, 1, 2},
                                {0x204, 3, 1}, {0x205, 3, 0}, {0x206, 3, 2},
@@ -47,13 +47,13 @@ constexpr NamedKey kNamedKeys[] = {
     {0x90, "Num_Lock"},  {0x91, "Scroll_Lock"}, {0xA0, "Shift_L"}, {0xA1, "Shift_R"},
     {0xA2, "Control_L"}, {0xA3, "Control_R"},   {0xA4, "Alt_L"},   {0xA5, "Alt_R"}};
 
-/// Keys that write a character, as the US keyboard has them.
+/// The characters of other keys on a US keyboard.
 constexpr std::pair<uint32_t, char> kSigns[] = {
     {0x20, ' '}, {0x6A, '*'}, {0x6B, '+'},  {0x6D, '-'}, {0x6E, '.'},  {0x6F, '/'},
     {0xBA, ';'}, {0xBB, '='}, {0xBC, ','},  {0xBD, '-'}, {0xBE, '.'},  {0xBF, '/'},
     {0xC0, '`'}, {0xDB, '['}, {0xDC, '\\'}, {0xDD, ']'}, {0xDE, '\''}, {0xE2, '\\'}};
 
-/// 0 for a key that writes nothing.
+/// Returns 0 for a key without a character.
 char SignOf(uint32_t key) {
   if (key >= '0' && key <= '9') return static_cast<char>(key);
   if (key >= 'A' && key <= 'Z') return static_cast<char>(key - 'A' + 'a');
@@ -85,7 +85,7 @@ Json::Value Written(uint32_t character) {
   return key;
 }
 
-/// The low half of `flags` says which buttons and keys are held.
+/// Converts the held buttons and keys in the low half of `flags`.
 uint32_t Held(uint32_t flags) {
   constexpr std::pair<uint32_t, uint32_t> kFlags[] = {
       {0x1, kLeft}, {0x2, kRight}, {0x4, kShift}, {0x8, kControl}, {0x10, kMiddle}};
@@ -108,7 +108,7 @@ std::vector<Order> Input::Read(uint32_t message, uint32_t first, uint32_t second
   switch (message) {
     case kSetFocus:
     case kKillFocus: {
-      *this = {};  // who comes back has let go of all keys
+      *this = {};  // the keys are released while another window has the keyboard
       Json::Value values;
       values["focus"] = message == kSetFocus;
       return {{"focus", std::move(values)}};
@@ -122,7 +122,7 @@ std::vector<Order> Input::Read(uint32_t message, uint32_t first, uint32_t second
       return Character(first, message == kWholeCharacter);
     case kMouseWheel: {
       Json::Value values = Place(second, first);
-      values["steps"] = -static_cast<int16_t>(first >> 16) / 120.0;  // down is negative here
+      values["steps"] = -static_cast<int16_t>(first >> 16) / 120.0;  // messages count upwards
       return {{"wheel", std::move(values)}};
     }
     default:
@@ -146,14 +146,14 @@ std::vector<Order> Input::KeyDown(uint32_t key) {
   waiting_key_.reset();
   const char* name = NameOf(key);
   const char sign = SignOf(key);
-  // With one of them held a key is a command; with both it writes the third sign of a key.
+  // With Control or Alt a key is a command. With both it writes the third character of a key.
   if (sign != 0 && control_ == alt_) {
     waiting_key_ = key;
     return {};
   }
   if (name == nullptr && sign == 0) return {};
   Json::Value seen = sign != 0 ? Written(static_cast<uint32_t>(sign)) : Named(name);
-  std::erase_if(down_, [=](const auto& entry) { return entry.first == key; });  // it repeats
+  std::erase_if(down_, [=](const auto& entry) { return entry.first == key; });  // may repeat
   down_.emplace_back(key, seen);
   const uint32_t state = KeyState();
   if (key == 0x10 || key == 0xA0 || key == 0xA1) shift_ = true;
@@ -167,7 +167,7 @@ std::vector<Order> Input::KeyUp(uint32_t key) {
   if (key == 0x11 || key == 0xA2 || key == 0xA3) control_ = false;
   if (key == 0x12 || key == 0xA4 || key == 0xA5) alt_ = false;
   const auto found = std::ranges::find(down_, key, [](const auto& entry) { return entry.first; });
-  if (found == down_.end()) return {};  // it wrote nothing
+  if (found == down_.end()) return {};  // the page never got the key
   Json::Value seen = std::move(found->second);
   down_.erase(found);
   return {Key(std::move(seen), false, KeyState())};
@@ -182,7 +182,7 @@ std::vector<Order> Input::Character(uint32_t unit, bool is_whole) {
     if (high_surrogate_ == 0) return {};
     unit = 0x10000 + ((std::exchange(high_surrogate_, 0) - 0xD800) << 10) + (unit - 0xDC00);
   }
-  // The page knows Return and its like from their keys.
+  // Return, Tab and the like are sent as keys.
   if (unit < 0x20 || unit == 0x7F || unit > 0x10FFFF) return {};
   const uint32_t state = KeyState() & kShift;
   if (waiting_key_) {

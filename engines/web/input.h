@@ -1,4 +1,4 @@
-// What a window's messages about mouse and keys mean to a page.
+// Translates window messages about mouse and keys into commands for a page.
 #pragma once
 
 #include <json/value.h>
@@ -9,7 +9,7 @@
 
 namespace web {
 
-/// A command for the program that holds the page.
+/// A command for the program that draws the page.
 struct Order {
   const char* command = nullptr;
   Json::Value values;
@@ -17,7 +17,8 @@ struct Order {
 
 class Input {
  public:
-  /// Nothing for a message that means nothing to a page, or that waits for the next one.
+  /// Returns nothing for a message that pages don't need, or that is only complete with the next
+  /// one.
   std::vector<Order> Read(uint32_t message, uint32_t first, uint32_t second);
 
  private:
@@ -28,8 +29,8 @@ class Input {
   uint32_t KeyState() const;
 
   bool shift_ = false, control_ = false, alt_ = false;
-  std::optional<uint32_t> waiting_key_;                 // is down, and its character comes next
-  std::vector<std::pair<uint32_t, Json::Value>> down_;  // by key: what the page saw go down
+  std::optional<uint32_t> waiting_key_;                 // pressed; its character comes next
+  std::vector<std::pair<uint32_t, Json::Value>> down_;  // held keys, as they were sent to the page
   uint32_t high_surrogate_ = 0;
 };
 

@@ -35,7 +35,7 @@ int32_t NumberOf(const Json::Value& event, const char* name) {
   return value.isInt() ? value.asInt() : 0;
 }
 
-/// Never more than there is: games read what it says.
+/// Returns the changed area of a picture, cut to the picture's size: games read that much memory.
 WebRender::WebRect Damage(const Json::Value& event, int32_t width, int32_t height) {
   const auto end = [&](const char* begin, const char* length, int32_t limit) {
     const int64_t sum = int64_t{NumberOf(event, begin)} + NumberOf(event, length);
@@ -77,7 +77,7 @@ void Page::Tell(const char* command, Json::Value values) {
   if (run_ != 0) Send(command, std::move(values));
 }
 
-/// The first time, and again after the program or the page has been lost.
+/// Creates the page in the program, for the first time or after the program or the page was lost.
 void Page::Begin() {
   if (run_ == 0) {
     run_ = program_.Start();
@@ -98,13 +98,13 @@ void Page::Begin() {
   Send("navigate", std::move(address));
 }
 
-/// A size of its own memory: somebody may still look at the last picture.
+/// Sends the size of the page with new memory: the game may still be reading the last picture.
 void Page::SendView() {
   const int32_t width = Width(view_), height = Height(view_);
   frame_ = pelmo::platform::SharedBuffer::Create(size_t{kBytesPerPixel} * width * height);
   is_new_frame_ = true;
   ++frame_number_;
-  if (!frame_) return;  // no room: nothing is drawn until there is another size
+  if (!frame_) return;  // out of memory: nothing is drawn until the size changes again
   Json::Value size;
   size["width"] = width;
   size["height"] = height;
@@ -235,7 +235,7 @@ void Page::OnPainted(const Json::Value& event) {
   bool is_new;
   {
     std::lock_guard lock(mutex_);
-    if (!frame_ || NumberOf(event, "frame") != frame_number_) return;  // of an older size
+    if (!frame_ || NumberOf(event, "frame") != frame_number_) return;  // has an older size
     frame = frame_;
     view = view_;
     is_new = std::exchange(is_new_frame_, false);
@@ -259,7 +259,8 @@ void Page::OnReturned(const void* bits) {
   if (frame_ && frame_->bytes().data() == bits && run_ != 0) Send("returned");
 }
 
-/// Where the browser refuses an address, such as another service's port, it shows an empty page.
+/// Handles the end of a load. The browser shows an empty page for addresses that it refuses, such
+/// as ports of other services.
 void Page::OnNavigated(const Json::Value& event, bool succeeded) {
   std::string address = TextOf(event, "address");
   {
@@ -269,7 +270,7 @@ void Page::OnNavigated(const Json::Value& event, bool succeeded) {
       address = url_;
     }
     has_come_ = succeeded;
-    if (succeeded) url_ = address;  // also where a link or the server has led
+    if (succeeded) url_ = address;  // may differ after a link or a redirection
   }
   const std::u16string url = pelmo::Utf8ToWide(address);
   std::lock_guard lock(sink_mutex_);
@@ -283,7 +284,7 @@ void Page::OnLost(uint32_t run) {
   std::u16string url;
   {
     std::lock_guard lock(mutex_);
-    if (run_ != run) return;  // which has been told
+    if (run_ != run) return;  // already handled
     run_ = 0;
     input_ = {};
     url = pelmo::Utf8ToWide(url_);

@@ -1,4 +1,4 @@
-// One page, as the library sees it.
+// The library's side of a web page that another program draws.
 #pragma once
 
 #include <memory>
@@ -14,7 +14,7 @@
 
 namespace web {
 
-/// Memory that one side looks at while the other leaves it alone.
+/// Memory with a picture of the page. The program doesn't write to it while the game reads it.
 using Frame = std::shared_ptr<pelmo::platform::SharedBuffer>;
 
 bool IsWebAddress(std::string_view url);
@@ -22,7 +22,7 @@ bool IsPictureSize(const WebRender::WebRect& view);
 
 class Page final : public WebRender::IXBlinkWebBrowser {
  public:
-  /// The page begins with its first sink.
+  /// The page is created in the program when it gets its first sink.
   Page(Program* program, uint32_t web_id, std::string url, WebRender::WebRect view, uint32_t style);
 
   void Destroy(uint32_t) override;
@@ -46,15 +46,16 @@ class Page final : public WebRender::IXBlinkWebBrowser {
 
   uint32_t number() const { return number_; }
 
-  // On the program's thread.
+  // Called on the program's thread.
   void OnEvent(const Json::Value& event);
-  /// That run of the program has ended.
+  /// Must be called when a run of the program has ended.
   void OnLost(uint32_t run);
-  /// The picture has been looked at.
+  /// Must be called when the game doesn't need the picture any more.
   void OnReturned(const void* bits);
 
  private:
-  /// Only while the program holds the page: what it is to know later, `Begin` tells it.
+  /// Sends a command if the program has the page now. `Begin` sends everything that a new page must
+  /// know.
   void Tell(const char* command, Json::Value values = Json::objectValue);
   void Send(const char* command, Json::Value values = Json::objectValue, Frame memory = nullptr);
   void Begin();
@@ -67,16 +68,16 @@ class Page final : public WebRender::IXBlinkWebBrowser {
   const uint32_t number_;
   const uint32_t style_;
 
-  std::mutex mutex_;  // over what follows
+  std::mutex mutex_;  // guards the members below
   std::string url_;
   WebRender::WebRect view_;
   Frame frame_;
   int32_t frame_number_ = 0;
   bool is_new_frame_ = true;
   bool has_begun_ = false;
-  uint32_t run_ = 0;  // of the program, that holds it; 0 while none does
+  uint32_t run_ = 0;  // the run of the program that has the page; 0 without one
   bool is_active_ = true;
-  bool has_come_ = false;  // the page; else there is nothing to refresh
+  bool has_come_ = false;  // the page has loaded, so it can be refreshed
   double zoom_ = 1;
   std::set<std::string> listeners_;
   Input input_;

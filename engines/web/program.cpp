@@ -70,7 +70,7 @@ void Program::Serve(const std::shared_ptr<Run>& run) {
   on_end_(run->number);
 }
 
-/// Until the program ends, or is stopped.
+/// Receives events until the program ends or is stopped.
 void Program::Listen(const std::shared_ptr<Run>& run) {
   std::string message;
   for (;;) {

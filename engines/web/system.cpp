@@ -71,7 +71,7 @@ void System::ReleaseFrame(const void* bits) {
 }
 
 void System::Remove(uint32_t page) {
-  std::shared_ptr<Page> removed;  // goes after the lock
+  std::shared_ptr<Page> removed;  // destroyed without the lock
   {
     std::lock_guard lock(mutex_);
     const auto found = pages_.find(page);

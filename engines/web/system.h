@@ -1,4 +1,4 @@
-// All pages of the process, and the pictures that somebody still looks at.
+// All pages of the process, and the pictures that the game is reading.
 #pragma once
 
 #include <map>
@@ -21,7 +21,7 @@ class System final : public WebRender::IWebRenderSystem {
                                            uint32_t) override;
   void ReleaseFrame(const void* bits) override;
 
-  /// False while somebody still looks at it.
+  /// Gives a picture to the game. False when the game is still reading it.
   bool Lend(uint32_t page, Frame frame);
   void Remove(uint32_t page);
 
@@ -35,7 +35,7 @@ class System final : public WebRender::IWebRenderSystem {
   std::shared_ptr<Page> Find(uint32_t page);
 
   Program program_;
-  std::mutex mutex_;  // over all below
+  std::mutex mutex_;  // guards the members below
   std::map<uint32_t, std::shared_ptr<Page>> pages_;
   std::map<const void*, Lent> lent_;
 };

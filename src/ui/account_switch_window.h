@@ -1,5 +1,5 @@
-// Asks the player whether to go on as the one who is signed in to the platform's client. Everything
-// runs on the thread that drives the windows.
+// The window that asks the player whether to use the account that is signed in to the platform's
+// client. Everything runs on the thread that drives the windows.
 #pragma once
 
 #include <string>
@@ -10,15 +10,15 @@ namespace pelmo {
 
 struct OrvaAccountSwitchWindowInfo {
   std::string nickname;
-  std::string avatar;  // the picture's address
+  std::string avatar;  // address of a picture
 };
 
 struct OrvaAccountSwitchWindowResult {
-  bool error = false;  // there is no answer that can be read
+  bool error = false;  // the answer can't be read
   bool confirmed = false;
 };
 
-/// What scripts see of it.
+/// The part of the window that scripts can use.
 class IOrvaAccountSwitchWindow {
  public:
   /// {"confirmed":true}
@@ -33,9 +33,9 @@ class OrvaAccountSwitchWindow final : public IOrvaAccountSwitchWindow,
  public:
   using AnswerWindow::Callback;
 
-  /// False when the question cannot be shown: no answer comes.
+  /// False when the window can't be shown; then the callback isn't called.
   bool Show(const OrvaAccountSwitchWindowInfo& info, Callback callback);
-  /// The callback hears that nobody has confirmed.
+  /// Closes the window. The callback gets an answer without a confirmation.
   bool Close();
   void SetResult(const char* json) override;
 };

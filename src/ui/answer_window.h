@@ -1,5 +1,5 @@
-// What the windows of the scripts have in common: JSON goes to a script function, and the answer
-// comes back once, to whoever asked last.
+// The common part of the windows that scripts show: JSON goes to a script function, and the
+// callback of the last request gets the answer, once.
 #pragma once
 
 #include <functional>
@@ -13,7 +13,7 @@ class AnswerWindow {
   using Callback = std::function<void(const Result&)>;
 
  protected:
-  /// The one who waited until now is forgotten.
+  /// Replaces the callback of an earlier request.
   void Await(Callback callback) { callback_ = std::move(callback); }
 
   /// The callback may open the window again.

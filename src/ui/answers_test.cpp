@@ -8,7 +8,8 @@
 namespace pelmo {
 namespace {
 
-/// There is no engine here: the windows stay away, but answers are read.
+/// Passes an answer to the login window. Without an engine there is nothing to see, but the answer
+/// is read.
 std::string LoginAnswer(const char* json) {
   std::string answer = "none";
   GetLoginWindow()->Navigate("", [&](const OrvaLoginWindowResult& result) {

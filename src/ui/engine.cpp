@@ -16,7 +16,7 @@ namespace {
 constexpr std::string_view kBlank = " \t";
 constexpr int kMostRedirects = 8;
 
-/// Whoever reads along is a developer who sets the engine up: the log may not run yet.
+/// Writes to the debug output, since the log may not run yet.
 template <typename... Args>
 void Report(fmt::format_string<Args...> format, Args&&... args) {
   platform::DebugOutput("[Vandu_Error] " + fmt::format(format, std::forward<Args>(args)...));
@@ -39,7 +39,8 @@ std::string Beside(std::string_view file, std::string_view relative_path) {
   return folder + std::string(relative_path);
 }
 
-/// Follows the file's word that another one counts. Nothing when that never ends.
+/// Returns the path of the ini file that counts: a file may refer to another one. Nothing when the
+/// references form a circle.
 std::optional<std::string> ResolveIniPath(std::string_view path) {
   std::string ini_path(path.empty() ? "Vandu.ini" : path);
   if (!IsAbsolute(ini_path)) ini_path = GetModulePathPart(kProcessFolder) + "\\" + ini_path;
@@ -74,7 +75,7 @@ Vandu::ComponentFactory* CreateComponentFactory(std::string_view ini_path) {
   return factory;
 }
 
-/// Lives as long as the process.
+/// Never unloaded.
 Vandu::ComponentFactory* factory = nullptr;
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Finds and loads the UI engine, a shared object beside the library, and holds its components.
+// Finds and loads the UI engine, a shared object beside the library, and creates its components.
 //
 //   TVanduPtr<Vandu::IUILib> ui_lib(EngineIniPath());
 //   if (ui_lib) ui_lib->ClearAll();
@@ -13,24 +13,24 @@
 
 namespace pelmo {
 
-/// "Vandu\Vandu.ini" beside this library.
+/// The path of "Vandu\Vandu.ini" beside this library.
 std::string EngineIniPath();
 
-/// Which file the engine's ini file names as its factory library.
+/// The path of the factory library that the engine's ini file names.
 std::string FactoryLibraryPath(std::string_view ini_path);
 
-/// Names the file that is missing or cannot be loaded, for the log.
+/// Describes why the engine can't be loaded, with the name of the file.
 std::string WhyThereIsNoEngine();
 
-/// Null where there is no engine, and then the debug output says why. An empty path stands for
-/// "Vandu.ini" beside the program.
+/// Returns null when there is no engine, and writes the reason to the debug output. An empty path
+/// stands for "Vandu.ini" beside the program.
 Vandu::IComponent* MakeEngineComponent(uint32_t class_number, std::string_view ini_path);
 void ReleaseEngineComponent(Vandu::IComponent* component);
 
-/// Tells the engine where its configuration is.
+/// Passes the path of the configuration to the engine.
 void LoadVanduConfig();
 
-/// One component, or none, for as long as this lives.
+/// Owns a component of the engine, or nothing when there is no engine.
 template <typename T>
 class TVanduPtr {
  public:

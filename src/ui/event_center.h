@@ -1,6 +1,6 @@
-// Tells Lua functions, by their names, of events and of time that has passed.
+// Calls Lua functions by name, when an event is sent and at regular intervals.
 //
-// The functions may come back here: what they add or remove counts from the next event on.
+// The functions may add and remove listeners and intervals; this takes effect with the next event.
 #pragma once
 
 #include <cstdint>
@@ -14,7 +14,7 @@ namespace pelmo {
 
 class EventCenter {
  public:
-  /// How Lua functions are called. Both answer whether the call went well.
+  /// Functions that call a Lua function. They return whether the call succeeded.
   struct Lua {
     std::function<bool(const std::string& name, uint32_t event_id, const std::string& text)> event;
     std::function<bool(const std::string& name, uint32_t user_data, int32_t time)> interval;
@@ -25,13 +25,15 @@ class EventCenter {
   void AddLuaListener(uint32_t event_id, const std::string& name);
   void RemoveLuaListener(uint32_t event_id, const std::string& name);
   void ClearLuaListeners() { listeners_.clear(); }
-  /// Whether anybody listens.
+  /// False when nobody listens to the event.
   bool SendToLua(uint32_t event_id, const std::string& text);
 
-  /// Every so many milliseconds, beginning now. Adding it again begins anew.
+  /// Calls a function every `interval` milliseconds from now on. Adding it again restarts the
+  /// interval.
   void AddInterval(const std::string& name, uint32_t interval, uint32_t user_data);
   void RemoveInterval(const std::string& name, uint32_t user_data);
-  /// Calls what is due. The time is in milliseconds; it may start again at 0 after 2^32.
+  /// Calls the functions whose time has come. `now` is in milliseconds, and may start again at 0
+  /// after 2^32.
   void Update(double now);
 
  private:

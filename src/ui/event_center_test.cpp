@@ -9,7 +9,7 @@ namespace {
 
 class EventCenterTest : public testing::Test {
  protected:
-  /// What has been called since the last time.
+  /// The calls since the last time.
   std::string Calls() { return std::exchange(calls_, {}); }
 
   std::string calls_;

@@ -19,9 +19,9 @@ namespace {
 
 constexpr uint32_t kNoFile = 0xFFFFFFFF;
 constexpr int kDownloadMayTake = 10;    // seconds
-constexpr size_t kLongestFolder = 260;  // links on a disk can lead in circles
+constexpr size_t kLongestFolder = 260;  // ends the search when links form a circle
 
-/// "D:\" of "D:\a\b", "\" of "\a\b"; nothing for a path into the archive.
+/// Returns "D:\" for "D:\a\b", "\" for "\a\b", and nothing for a path into the archive.
 std::u16string_view RootOf(std::u16string_view path) {
   if (path.find(u':') == path.npos && !path.starts_with(u'\\')) return {};
   size_t end = path.find(u'\\');
@@ -36,7 +36,7 @@ bool HasExtension(std::u16string_view name, const char16_t* extension) {
          platform::SameName(WideToUtf8(name.substr(dot + 1)), WideToUtf8(extension));
 }
 
-/// 0, or the number that tells observers what went wrong.
+/// Returns 0, or the error number for the observers.
 uint32_t Download(const std::string& url, const std::string& cache_path) {
   const HttpClientRequest request{.type = HttpClientRequest::kGet,
                                   .url = url,
@@ -62,7 +62,7 @@ vfs::VFS* OpenUiArchive() {
     return nullptr;
   }
   vfs::VFS_SetUseMemPool(false);
-  // Mounts lie below the work folder, which is the game's unless it is named.
+  // Mounts are relative to the work folder, which is the game's folder by default.
   archive->SetWorkDirectory(Utf8ToWide(GetModuleDirectory()).c_str());
   archive->Mount(Utf8ToWide(UiArchivePath()).c_str(), u"qmf_ui", nullptr, 0, true);
   return archive;

@@ -1,5 +1,5 @@
-// Through this the UI engine reads all its files: from the windows' archive beside the library, and
-// by absolute paths from the disk. It also fetches pictures from the web for it.
+// The file system of the UI engine: it reads relative paths from the windows' archive beside the
+// library, and absolute paths from the disk. It also downloads pictures for the engine.
 #pragma once
 
 #include <atomic>
@@ -16,15 +16,15 @@ namespace vfs {
 class VFS;
 }
 
-/// The windows' archive, under the name "qmf_ui". Null when the archives cannot be used at all; a
-/// missing archive shows only when a file of it is opened. Give it to `CloseUiArchive`.
+/// Opens the windows' archive and mounts it as "qmf_ui". Null when archives can't be used at all.
+/// When the archive is missing, only opening its files fails. End with `CloseUiArchive`.
 vfs::VFS* OpenUiArchive();
 void CloseUiArchive(vfs::VFS* archive);
 /// Logs why the archive can't be read, if that is so. `OpenUiArchive` doesn't log it, since the log
 /// may not run yet when the archive is first opened.
 void LogUnreadableUiArchive();
 
-/// Files are read and listed on one thread at a time.
+/// Only one thread at a time may read and list files.
 class QMFUIFileSys final : public Vandu::ICommonFileSys {
  public:
   uint32_t OpenFile(const char16_t* path) override;
@@ -34,13 +34,15 @@ class QMFUIFileSys final : public Vandu::ICommonFileSys {
 
   void AddDownloadObserver(Vandu::IDownloadObserver* observer) override;
   void RemoveDownloadObserver(Vandu::IDownloadObserver* observer) override;
-  /// Observers hear of the end, on the host's thread. Always fetches anew.
+  /// Downloads a picture, even if it was downloaded before. Observers are told of the end on the
+  /// game's thread.
   bool DownloadFile(const char16_t* url, uint32_t* download_id, uint32_t* flag) override;
 
-  /// Tells observers of the files in a folder, at once. Without an extension, of all.
+  /// Calls the observers for each file in a folder with this extension, or for all files without
+  /// one. Returns afterwards.
   uint32_t FindFiles(const char16_t* folder, const char16_t* extension, bool recursive) override;
 
-  /// The next call opens the archive again.
+  /// Closes the archive. The next call opens it again.
   void ReleaseArchive();
 
  private:
@@ -52,7 +54,7 @@ class QMFUIFileSys final : public Vandu::ICommonFileSys {
   vfs::VFS* archive_ = nullptr;
   std::set<std::u16string, std::less<>> mounted_roots_;
 
-  std::mutex lock_;  // of the observers
+  std::mutex lock_;  // guards the observers
   std::set<Vandu::IDownloadObserver*> observers_;
   std::atomic<uint32_t> next_download_id_ = 1;
 };

@@ -73,7 +73,7 @@ TEST_F(UiFileSysOnDisk, ListsTheFilesOfAKind) {
   Observer observer;
   files.AddDownloadObserver(&observer);
   const std::u16string folder = Utf8ToWide(platform::PortablePath(folder_));
-  files.CloseFile(files.OpenFile((folder + u"\\readme").c_str()));  // disks are known once used
+  files.CloseFile(files.OpenFile((folder + u"\\readme").c_str()));  // mounts the disk
   const struct {
     std::u16string folder;
     const char16_t* extension;

@@ -28,7 +28,7 @@ class QMFUILoger final : public Vandu::ILogger {
   }
 
  private:
-  std::atomic<uint32_t> level_ = 0;  // the engine's own matter
+  std::atomic<uint32_t> level_ = 0;  // only kept for the engine
 };
 
 class CDefaultAllocImpl final : public Vandu::IAlloc {
@@ -43,7 +43,7 @@ class CDefaultSysAPIManager final : public Vandu::ISystemApiManager {
     if (area == nullptr) return platform::FreeCursor();
     return platform::ClipCursor({area->left, area->top, area->right, area->bottom});
   }
-  /// Windows and their pointers are another program's.
+  /// Does nothing: another program shows the windows and their cursors.
   uint64_t SetCursor(uint64_t, uint32_t) override { return 0; }
 };
 
@@ -60,7 +60,8 @@ Service* TheOne() {
   return &service;
 }
 
-/// The services' address for the engine, which lies in the lowest 4 GB: four bytes hold it.
+/// Publishes the address of the services for the engine. The address takes four bytes, so the
+/// services must lie in the lowest 4 GB of memory.
 class PublishedSetting {
  public:
   PublishedSetting() {
@@ -86,7 +87,7 @@ class PublishedSetting {
   QMFUISetting* setting() const { return setting_; }
   uint32_t error() const { return error_; }
 
-  /// The one of the process.
+  /// The only object of the process.
   static const PublishedSetting& Instance() {
     static PublishedSetting& published = *new PublishedSetting;
     return published;
@@ -114,7 +115,7 @@ Vandu::ISystemApiManager* QMFUISetting::QuerySystemApiManager() {
 
 Vandu::IUIScriptManager* QMFUISetting::QueryScriptManager() {
   ScopedCriticalSection lock(lock_);
-  // The engine keeps its one script manager, also when we give it back.
+  // The engine never deletes its only script manager, even after a release.
   if (script_manager_ == nullptr) {
     script_manager_ = TVanduPtr<Vandu::IUILuaScriptManager>().get();
   }

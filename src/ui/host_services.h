@@ -1,4 +1,4 @@
-// What the UI engine gets from the library: its log, files, memory, cursor and sounds.
+// The services that the library offers the UI engine: log, files, memory, cursor and sounds.
 //
 // The engine finds the services by itself, through a named memory (contract/vandu.h).
 #pragma once
@@ -9,12 +9,13 @@
 
 namespace pelmo {
 
-/// Each service is made when it is first asked for, and stays.
+/// Each service is created by the first request for it, and never deleted.
 class QMFUISetting final : public Vandu::ISetting {
  public:
-  /// The first call publishes it, before there is an engine. Null when that is impossible.
+  /// The first call publishes the services; it must come before the engine is loaded. Null when
+  /// they can't be published.
   static QMFUISetting* Instance();
-  /// The system error with which publishing has failed.
+  /// The system error that has prevented publishing.
   static uint32_t PublishError();
 
   Vandu::ILogger* QueryLogger() override;
@@ -28,7 +29,7 @@ class QMFUISetting final : public Vandu::ISetting {
   void ReleaseArchive();
 
  private:
-  CriticalSectionLock lock_;  // making one service may ask for another
+  CriticalSectionLock lock_;  // recursive: a service may request another one while it is created
   Vandu::IUIScriptManager* script_manager_ = nullptr;
 };
 

@@ -8,7 +8,7 @@
 namespace pelmo {
 namespace {
 
-/// Whether the page says that all went well.
+/// Whether the page reports a success.
 bool IsSuccess(const Json::Value& result) {
   if (result.isString()) {
     if (result == "0") return true;

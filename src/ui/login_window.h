@@ -1,5 +1,5 @@
-// Shows a page of the login site, and brings its answer. Everything runs on the thread that drives
-// the windows.
+// The window with a page of the login site, which sends back an answer. Everything runs on the
+// thread that drives the windows.
 #pragma once
 
 #include <string>
@@ -10,11 +10,11 @@ namespace pelmo {
 
 struct OrvaLoginWindowResult {
   bool cancel = false;  // the player closed the page
-  bool error = false;   // the page reported a failure, or nothing that can be read
+  bool error = false;   // the page has reported a failure, or its answer can't be read
   std::string usid;     // proves the sign-in to the login site
 };
 
-/// What scripts see of it.
+/// The part of the window that scripts can use.
 class IOrvaLoginWindow {
  public:
   /// {"result":0,"usid":"..."} or {"user_cancel":true}
@@ -28,7 +28,7 @@ class OrvaLoginWindow final : public IOrvaLoginWindow, private AnswerWindow<Orva
  public:
   using AnswerWindow::Callback;
 
-  /// False when the page cannot be shown: no answer comes.
+  /// False when the page can't be shown; then the callback isn't called.
   bool Navigate(const std::string& url, Callback callback);
   void SetLoginResult(const char* json) override;
 };

@@ -15,9 +15,9 @@
 namespace pelmo {
 namespace script {
 
-// The names of types, as scripts know them
+// Names of the types in scripts
 
-/// Texts and handles that travel as objects, and what only the engine looks into.
+/// Types that scripts can only pass on.
 #define ORVA_OPAQUE_TYPES(TYPE)                            \
   TYPE(Vandu::byte, "byte")                                \
   TYPE(Vandu::CLuaVariant, "CLuaVariant")                  \
@@ -50,7 +50,7 @@ namespace script {
   TYPE(Vandu::VARIANT, "VARIANT")                          \
   TYPE(Vandu::WCHAR, "WCHAR")
 
-/// A time that scripts cannot make.
+/// A time. Scripts can't create one.
 struct Tick {
   double milliseconds = 0;
 };
@@ -217,7 +217,7 @@ void AddWindows(lua_State* lua) {
 
 // Records
 
-/// As long as the script does not say `delete`.
+/// Creates a record that lives until the script deletes it.
 template <typename Record>
 int NewRecord(lua_State* lua) {
   tolua_pushusertype(lua, std::calloc(1, sizeof(Record)), kTypeName<Record>);
@@ -312,7 +312,7 @@ void AddConstants(lua_State* lua) {
   tolua_endmodule(lua);
 }
 
-/// Null for the class without a base.
+/// Null for a class without a base.
 template <typename Base>
 constexpr const char* BaseName() {
   return std::is_same_v<Base, Vandu::None> ? nullptr : kTypeName<Base>;

@@ -1,11 +1,12 @@
-// What the windows' scripts can call: the host, the windows, and the engine's own classes.
+// The Lua package with everything that scripts can call: the host, the windows, and the engine's
+// classes.
 #pragma once
 
 struct lua_State;
 
 namespace pelmo {
 
-/// As a tree of tables. The result is always 1.
+/// Registers the package as a tree of tables. Always returns 1.
 int RegisterQmfUiLuaPackage(lua_State* lua);
 
 }  // namespace pelmo

@@ -14,7 +14,7 @@
 namespace pelmo {
 namespace {
 
-/// A control that notes what scripts call.
+/// A control that records the calls of scripts.
 struct Button final : Vandu::ITinyButton {
   void Move(Vandu::RECT area, int32_t mode) override { Note("Move/2", area.right + mode); }
   void Move(Vandu::RECT area) override { Note("Move/1", area.right); }
@@ -56,7 +56,7 @@ class LuaPackage : public testing::Test {
   }
   ~LuaPackage() override { lua_close(lua_); }
 
-  /// What an expression comes to, as texts with " " between them; or its error.
+  /// The values of an expression as texts with " " between them, or its error.
   std::string Run(const std::string& expression) {
     const std::string script = "local r = {pcall(function() return " + expression +
                                " end)} for i = 1, #r do r[i] = tostring(r[i]) end "

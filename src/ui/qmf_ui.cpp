@@ -97,7 +97,7 @@ void Qmf_ui::Uninitialize() {
 void Qmf_ui::Update(double now) {
   const std::shared_ptr<Pimpl> self = pimpl_;
   if (!self) return;
-  // What scripts add meanwhile waits for the next step.
+  // Controls that scripts add to the list meanwhile are deleted in the next step.
   for (uint32_t control_id : std::exchange(self->deleted_controls, {})) {
     if (self->ui_lib) self->ui_lib->DeleteControl(static_cast<int32_t>(control_id));
   }
@@ -138,7 +138,7 @@ void Qmf_ui::AddObserver(std::weak_ptr<IQmfUIObserver> observer) {
 void Qmf_ui::SendToCpp(uint32_t number, const char* text) {
   const std::shared_ptr<Pimpl> self = pimpl_;
   if (!self || text == nullptr) return;
-  const size_t count = self->observers.size();  // one that is added meanwhile is not called
+  const size_t count = self->observers.size();  // an observer may add others, not called yet
   for (size_t i = 0; i < count; ++i) {
     const std::shared_ptr<IQmfUIObserver> observer = self->observers[i].lock();
     std::string copy = text;

@@ -13,7 +13,7 @@
 
 namespace pelmo {
 
-/// Hears what scripts tell with `SendToCpp`.
+/// Gets the calls that scripts make with `SendToCpp`.
 class IQmfUIObserver {
  public:
   virtual void OnLuaCall(uint32_t number, std::string& text) = 0;
@@ -22,21 +22,21 @@ class IQmfUIObserver {
   ~IQmfUIObserver() = default;
 };
 
-/// What scripts see of the host: their names and order are those that scripts know.
+/// The part of the host that scripts can use. Scripts rely on the names and their order.
 class IQmf_ui {
  public:
-  /// False when there is no engine, or the scripts cannot run. Once in a process. Without shared
-  /// memory it is true, and no window can be shown.
+  /// Starts the host, once in a process. False when there is no engine, or the scripts can't run.
+  /// Without shared memory this returns true, but no window can be shown.
   virtual bool Init() = 0;
   virtual void Uninitialize() = 0;
-  /// One step, with the tick in milliseconds.
+  /// Runs one step. `now` is in milliseconds.
   virtual void Update(double now) = 0;
   /// Runs the start-up scripts once more.
   virtual void InitUI() = 0;
   virtual Vandu::IUILib* GetUILib() = 0;
   virtual void AddLuaListener(uint32_t event_id, const char* function) = 0;
   virtual void RemoveLuaListener(uint32_t event_id, const char* function) = 0;
-  /// A control that is under way in a script goes with the next step.
+  /// Deletes a control with the next step, since a script may be using it now.
   virtual void DelayDeleteCtrl(uint32_t control_id) = 0;
   virtual Vandu::HWND number_to_hwnd(int64_t number) = 0;
   virtual void AddInterval(const char* function, uint32_t interval, uint32_t user_data) = 0;
@@ -82,17 +82,18 @@ class Qmf_ui final : public IQmf_ui {
 
   bool LoadScriptFile();
 
-  /// A script may end the windows while one of its calls is under way: each operation keeps it.
+  /// Each operation holds a reference, since a script may call `Uninitialize` meanwhile.
   std::shared_ptr<Pimpl> pimpl_;
 };
 
-/// The one of the process; made by the first call, on the thread that drives the library.
+/// The only host of the process. The first call creates it, and must come from the thread that
+/// drives the library.
 IQmf_ui* GetQMFUI();
 
 // Functions of the scripts
 
 void Log(const char* text, bool is_error);
-/// Runs a script, once in a process. True also for one that failed before.
+/// Runs a script, once in a process. Also returns true for a script that has failed before.
 bool Require(const char* path);
 /// Runs every "desc.lua" below the scripts' root folder.
 void LoadDesc();

@@ -1,4 +1,4 @@
-// The way into the engine's scripts. It stays after the windows have gone: calls then find nobody.
+// Calls the engine's scripts. After the windows have ended, calls fail.
 #pragma once
 
 #include <string>
@@ -9,19 +9,20 @@ namespace pelmo {
 
 class Script_adapter {
  public:
-  /// The one of the process; made by the first call, on the thread that drives the windows.
+  /// The only object of the process. The first call creates it, and must come from the thread that
+  /// drives the windows.
   static Script_adapter& Instance();
 
   bool Init();
   void Uninit();
 
-  /// Null while there is none.
+  /// Null when there is no Lua state.
   lua_State* GetLuaState() const;
   bool DoFile(const std::string& path);
 
   /// Calls a global Lua function, such as "utility.open_browser". The signature has a letter for
-  /// each argument: "i" a 32-bit number, "s" a text. False when it is missing or ended with an
-  /// error.
+  /// each argument: "i" a 32-bit number, "s" a text. False when the function is missing or ends
+  /// with an error.
   template <typename... Arguments>
   bool CallFunction(const std::string& name, const char* signature, Arguments... arguments) {
     return manager_ && manager_->ExecuteFunction(name.c_str(), signature, arguments...) != 0;

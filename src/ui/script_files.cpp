@@ -1,4 +1,4 @@
-// Which scripts run, and when.
+// Finds and runs the scripts of the windows.
 #include <set>
 #include <string>
 #include <vector>

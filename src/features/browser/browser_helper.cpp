@@ -48,7 +48,7 @@ OrvaBrowserHelperImpl& OrvaBrowserHelperImpl::Instance() {
 }
 
 OrvaBrowserHelperImpl::OrvaBrowserHelperImpl() {
-  Async_task_mgr::Instance();  // it stops behind this one
+  Async_task_mgr::Instance();  // created first so that it stops last
   AtLibraryExit(ExitStep::kStopTasks, StopIfUsed);
   helper_in_use = this;
 }
@@ -217,7 +217,7 @@ void OrvaBrowserHelperImpl::Forget(OrvaBrowserRender* page) {
   pages_.erase(page);
 }
 
-/// Once: what fails now fails always.
+/// Loads the web engine, once per process: a failed attempt would fail again.
 void OrvaBrowserHelperImpl::WebRenderSDKInit() {
   const CommonInfo& common = CommonInfo::Instance();
   const std::string path = GetOrvaModulePath("orva_web_render.dll",

@@ -1,4 +1,5 @@
-// Opens pages, hands the platform's answers to those in windows, and ends all of them in time.
+// Creates web pages, passes the platform's answers on to those in windows, and closes all of them
+// when the library stops.
 #pragma once
 
 #include <cstdint>
@@ -27,15 +28,15 @@ class OrvaBrowserHelperImpl final : public OrvaBrowserHelper {
                                                 OrvaResult* result) override;
   OrvaResult NavigateWebPage(const OrvaBaseString& url, bool display_in_new_tab) override;
 
-  /// Pages that are released.
+  // Pages call these when the game has released them.
   void DeleteBrowser(uint32_t browser_id);
   void Forget(OrvaBrowserRender* page);
 
-  /// What the platform says about windows. Other packages mean nothing here.
+  /// Handles the platform's packages about pages in windows, and ignores others.
   void OnPlatformPackage(const GameMessage& package);
   void OnPlatformGone();
 
-  /// Closes the pages that the game draws. A game may still release them.
+  /// Closes the pages that the game draws. The game may still release them afterwards.
   static void StopIfUsed();
 
  private:
@@ -46,7 +47,7 @@ class OrvaBrowserHelperImpl final : public OrvaBrowserHelper {
   template <class Do>
   void ForBrowser(uint32_t browser_id, Do&& act);
 
-  CriticalSectionLock lock_;  // over what follows
+  CriticalSectionLock lock_;  // guards the members below
   bool need_init_ = true;
   WebRender::IWebRenderSystem* xb_web_sys_ = nullptr;
   uint32_t next_browser_id_ = 0;

@@ -69,7 +69,7 @@ void OrvaBrowserRender::Release() {
   delete this;
 }
 
-/// Null when it is closed.
+/// The engine's page, or null and a line in the log when it is closed.
 WebRender::IXBlinkWebBrowser* OrvaBrowserRender::PageFor(std::string_view operation) const {
   if (xblink_render_ == nullptr) {
     ORVA_LOG(kError, "[OrvaBrowserRender]{}, xblink_render_ invalid", operation);
@@ -162,7 +162,7 @@ bool OrvaBrowserRender::ExecuteJavascript(const OrvaBaseString& event_name,
   return true;
 }
 
-// How it is seen
+// Size and visibility
 
 void OrvaBrowserRender::UpdateCustomDrawWindowPos(uint32_t content_offset_x,
                                                   uint32_t content_offset_y,

@@ -1,5 +1,5 @@
-// A page that the game draws itself. It lives in the web engine, which calls back on a thread of
-// its own; after `Close` nobody calls any more.
+// A web page that the game draws itself. The web engine loads the page and calls back on its own
+// thread; after `Close` there are no more calls.
 #pragma once
 
 #include <atomic>
@@ -49,7 +49,7 @@ class OrvaBrowserRender final : public IOrvaBrowserRender,
 
   void SetWebPageScaleFactor(double zoom_level) override;
 
-  // On the engine's thread.
+  // The engine calls these on its own thread.
   void OnJsCallBack(uint32_t web_id, const char16_t* function, const char16_t* parameter) override;
   void OnBitmapUpdate(uint32_t web_id, WebRender::WebBitmap picture,
                       WebRender::WebPoint place) override;
@@ -73,7 +73,7 @@ class OrvaBrowserRender final : public IOrvaBrowserRender,
   uint32_t browser_id_ = 0;
   std::string user_data_;
   Guarded<std::string> url_;
-  WebRender::IXBlinkWebBrowser* xblink_render_ = nullptr;  // gone once it is closed
+  WebRender::IXBlinkWebBrowser* xblink_render_ = nullptr;  // null once the page is closed
   bool allow_navigate_new_page_ = true;
   std::atomic<bool> is_closed_ = false;
 };

@@ -1,4 +1,4 @@
-// What a page tells the game.
+// Turns the calls of the web engine into events for the game.
 #include "base/log.h"
 #include "base/redact.h"
 #include "browser/render_browser.h"
@@ -9,7 +9,8 @@
 namespace pelmo {
 namespace {
 
-/// The page draws its next picture when this event is gone.
+/// An event with a picture of the page. The engine draws the next picture after the event was
+/// deleted.
 template <class Event>
 class HoldsPicture final : public Event {
  public:

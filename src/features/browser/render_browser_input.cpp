@@ -1,4 +1,4 @@
-// The game hands on what the player does, as the messages that a window would get.
+// The player's input for a page that the game draws, as window messages.
 #include "base/log.h"
 #include "browser/render_browser.h"
 
@@ -19,11 +19,11 @@ enum : uint32_t {
 };
 
 constexpr uint32_t kPressedOnce = 1;
-constexpr uint32_t kMoveAction = 10;  // behind the nine of the buttons, in their messages' order
+constexpr uint32_t kMoveAction = 10;  // 1 to 9 are the buttons' actions, in the order of messages
 
 constexpr uint32_t Pack(uint32_t low, uint32_t high) { return high << 16 | (low & 0xFFFF); }
 
-/// 0 for an action that there is not.
+/// Returns 0 for an unknown action.
 uint32_t SwitchOrvaMouseButtonMsgTypeToWindowsMsg(uint32_t action) {
   uint32_t message = 0;
   if (action == kMoveAction) message = kMouseMove;
@@ -79,7 +79,7 @@ void OrvaBrowserRender::SetFocus(bool has_focus) {
   DispatchWindowsMessage(has_focus ? kSetFocus : kKillFocus, 0, 0);
 }
 
-// The keys themselves stay out of the log: players type passwords.
+// The log doesn't name the keys: players type passwords.
 
 void OrvaBrowserRender::KeyDown(uint32_t key_code) {
   ORVA_LOG(kTrace, "[OrvaBrowserRender]KeyDown key_code = [***]");

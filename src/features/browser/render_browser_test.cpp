@@ -12,7 +12,7 @@ namespace {
 
 using testing::ElementsAre;
 
-/// An engine with one page, which notes what it is asked.
+/// An engine with one page that records the calls.
 class FakeEngine final : public WebRender::IWebRenderSystem, public WebRender::IXBlinkWebBrowser {
  public:
   void Initialize(const char16_t*, const char16_t*) override {}

@@ -20,7 +20,7 @@ namespace {
 using namespace ::orva::orva_game_protocol;
 using ::orva::orva_common_protocol::ORVA_BROWSER_WINDOW_NORNAL;
 
-/// What a page has called with: the member "data", as compact JSON.
+/// Returns the member "data" of a page's call as compact JSON.
 std::optional<std::string> ValueOf(const std::string& param) {
   Json::Value root;
   if (!ParseJsonString(param, &root)) {
@@ -95,7 +95,7 @@ void OrvaBrowser::Close() {
   if (is_sent && is_game && state_ != State::kEnded) state_ = State::kClosing;
 }
 
-/// A window that is still to come goes too: nobody could close it later.
+/// Closes the window, too, even if it hasn't opened yet: nobody could close it later.
 void OrvaBrowser::Release() {
   ORVA_LOG(kTrace, "[OrvaBrowser]Release, browser_id = [{}]", browser_id_);
   if (state_ == State::kRequested || state_ == State::kOpen) {
@@ -129,7 +129,7 @@ bool OrvaBrowser::RemoveAllJavascriptEventListener() {
   return true;
 }
 
-// What the other process says
+// Answers of the process that shows the window
 
 template <class Event>
 void OrvaBrowser::Fire(uint32_t result) const {
@@ -138,7 +138,7 @@ void OrvaBrowser::Fire(uint32_t result) const {
   CallbackMgr::Instance().FireEvent(std::move(event));
 }
 
-/// After this, only what the game still asks for is answered.
+/// Ends the page, and fails the requests that are still waiting.
 void OrvaBrowser::End() {
   state_ = State::kEnded;
   for (; reloads_ > 0; --reloads_) Fire<ReloadBrowserResult>(kFailure);
@@ -148,7 +148,7 @@ void OrvaBrowser::OnCreateBrowserResult(uint32_t result) {
   ORVA_LOG(kTrace, "[OrvaBrowser]OnCreateBrowserResult, browser_id = [{}], result = [{}]",
            browser_id_, result);
   if (state_ == State::kEnded) return;
-  if (result != kSuccess && state_ == State::kClosing) {  // before it could be shown
+  if (result != kSuccess && state_ == State::kClosing) {  // closed before it could be shown
     return OnCloseBrowserResult(kSuccess);
   }
   if (result != kSuccess) {
@@ -170,7 +170,7 @@ void OrvaBrowser::OnReloadBrowserResult(uint32_t result) {
   Fire<ReloadBrowserResult>(result);
 }
 
-/// Who closes it may be too late: the player has done it.
+/// The request to close may fail because the player has closed the window before.
 void OrvaBrowser::OnCloseBrowserResult(uint32_t result) {
   ORVA_LOG(kTrace, "[OrvaBrowser]OnCloseBrowserResult, browser_id = [{}], result = [{}]",
            browser_id_, result);
@@ -200,7 +200,7 @@ void OrvaBrowser::OnPlatformGone() {
     OnCreateBrowserResult(kFailure);
   } else {
     OnCloseBrowserResult(kFailure);
-    End();  // also what the game has asked for since then
+    End();  // answers what the game has requested meanwhile, too
   }
 }
 

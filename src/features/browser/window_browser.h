@@ -1,4 +1,4 @@
-// A page in a window that another process shows.
+// A web page in a window of another process.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@ namespace pelmo {
 
 class OrvaBrowser final : public IOrvaBrowser {
  public:
-  /// False when nobody takes the request: then no event follows.
+  /// False when the request can't be sent; then no event follows.
   bool CreateBrowser(OrvaGameID game_id, uint32_t browser_id, const OrvaBaseString& url,
                      uint32_t window_width, uint32_t window_height,
                      const OrvaBaseString& user_data);
@@ -25,12 +25,12 @@ class OrvaBrowser final : public IOrvaBrowser {
   void AllowNavigateNewPage(bool) override {}
   void Close() override;
 
-  // What the other process says, on the host's thread.
+  // Answers of the process that shows the window. Called on the game's thread.
   void OnCreateBrowserResult(uint32_t result);
   void OnReloadBrowserResult(uint32_t result);
   void OnCloseBrowserResult(uint32_t result);
   void OnJSCallback(const std::string& func_name, const std::string& param);
-  /// No answer will come any more.
+  /// Must be called when the connection to that process is lost.
   void OnPlatformGone();
 
  private:
@@ -44,7 +44,7 @@ class OrvaBrowser final : public IOrvaBrowser {
   std::string user_data_;
   uint32_t browser_id_ = 0;
   State state_ = State::kRequested;
-  uint32_t reloads_ = 0;  // that wait for their answer
+  uint32_t reloads_ = 0;  // requests without an answer yet
   std::set<std::string, std::less<>> event_list_;
   OrvaGameID game_id_ = 0;
 };

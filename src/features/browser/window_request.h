@@ -1,5 +1,5 @@
-// Requests about pages in windows. Who shows them is another process: for a game its platform, for
-// the platform's own program the overlay.
+// Sends requests about pages in windows to the process that shows them: a game's go to the
+// platform's client, and the client's to the overlay.
 #pragma once
 
 #include <string_view>
@@ -9,16 +9,16 @@
 
 namespace pelmo {
 
-/// What the log says of a request.
+/// The texts about a request in the log.
 struct WindowRequestTexts {
   std::string_view operation;    // "[OrvaBrowser]Close"
-  std::string_view by_platform;  // what has been done: "Close browser"
+  std::string_view by_platform;  // "Close browser"
   std::string_view by_game;
   std::string_view channel = "cross channel";
   bool names_missing_pipe = false;
 };
 
-/// True when it is on its way: then an answer follows.
+/// True when the request was sent; then an answer follows.
 bool SendWindowRequest(const WindowRequestTexts& texts, OrvaGameID game_id,
                        const GameMessage& request);
 

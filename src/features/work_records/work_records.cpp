@@ -45,6 +45,9 @@ void StripSingleDefault(List* list) {
   if (list->size() == 1 && list->Get(0) == std::decay_t<decltype(list->Get(0))>()) list->Clear();
 }
 
+// Seconds for a request. A player who has old records anyway waits less long for new ones.
+constexpr uint32_t kPatience = 15, kPatienceWithOldRecords = 5;
+
 struct Reply {
   OrvaResult result = kSuccess;
   SpaceWorkMeta common;  // of all its records
@@ -220,8 +223,7 @@ OrvaResult UpdateMetadataAll(const WorkCaller& caller, const std::set<OrvaSpaceW
   }
 
   const std::set<OrvaSpaceWorkID> changing = StillInCheck(caller, missing);
-  // Seconds for each transfer. Where the network hangs, a player with old records waits less long.
-  const uint32_t timeout = old.empty() ? 15 : 5;
+  const uint32_t timeout = old.empty() ? kPatience : kPatienceWithOldRecords;
   Reply reply = UpdateMetadata(caller, missing, options, timeout);
   Reply reviews;
   if (reply.result == kSuccess && !missing_in_check.empty()) {
@@ -270,8 +272,8 @@ std::optional<std::set<OrvaSpaceWorkID>> QueryWorksInCheck(const WorkCaller& cal
 
 std::optional<::orva::SpaceWorkItem> QueryRecordInCheck(const WorkCaller& caller,
                                                         const ::orva::SpaceWorkItem& record) {
-  const Reply reply = UpdateInCheckMetadata(caller, {record.sw_id()},
-                                            {.with_detail = true, .with_metadatas = true});
+  const Reply reply = UpdateInCheckMetadata(
+      caller, {record.sw_id()}, {.with_detail = true, .with_metadatas = true}, kPatience);
   if (reply.result != kSuccess || reply.items.size() != 1) return std::nullopt;
   ::orva::SpaceWorkItem changed = record;
   MergeMessage(reply.items[0], &changed);
