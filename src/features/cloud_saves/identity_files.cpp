@@ -124,6 +124,14 @@ bool HasFiles(const std::string& folder) {
   });
 }
 
+std::vector<std::string> ListFilesBelow(const std::string& folder) {
+  std::vector<std::string> files;
+  for (const TreeEntry& entry : ReadFolderTree(folder).entries) {
+    if (!entry.info.is_folder()) files.push_back(entry.path);
+  }
+  return files;
+}
+
 uint64_t GetDirectorySize(const std::string& folder) {
   uint64_t size = 0;
   ForEachFile(folder, [&](const platform::FileInfo& file) { size += file.size; });

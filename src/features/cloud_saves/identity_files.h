@@ -4,13 +4,14 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "orva/id.h"
 #include "orva/space_work.h"
 
 namespace pelmo {
 
-/// A game's own save folder, and who has his saves there: "GAME_user_id.id" beside it.
+/// The player whose saves lie in a game's own folder, as the file "GAME_user_id.id" beside it says.
 std::optional<OrvaID> GetFixedContentUser(const std::string& fixed_folder, OrvaGameID game);
 bool SaveFixedContentUser(const std::string& fixed_folder, OrvaGameID game, OrvaID player);
 
@@ -20,16 +21,19 @@ bool SaveGameCrashIdentify(const std::string& storage_root, OrvaGameID game);
 /// The game in that file; 0 when there is none.
 OrvaGameID GetGameCrashIdentifyGameId(const std::string& path);
 
-/// The work that holds the saves, as its folder is called: for when nobody can be asked.
+/// The work whose folder on this machine has the saves, for when the servers can't be asked. 0
+/// without one.
 OrvaSpaceWorkID AnalyzeSpaceworkIdFromPath(const std::string& storage_root);
-/// Whether saves were kept for this work.
+/// Whether this machine has saves in the work's folder.
 bool HasSaves(const std::string& storage_root, OrvaSpaceWorkID work);
 
 /// Seconds since 1970 of the newest file below a folder; 0 when there is none.
 uint64_t GetFixedPathFileLastTimeStamp(const std::string& folder);
 /// Whether there may be files below a folder. Files on a disk that isn't plugged in count, too.
 bool HasFiles(const std::string& folder);
-/// Bytes of all files below it.
+/// The paths of all files below a folder, from there on, with "/" between names.
+std::vector<std::string> ListFilesBelow(const std::string& folder);
+/// Bytes of all files below a folder.
 uint64_t GetDirectorySize(const std::string& folder);
 
 }  // namespace pelmo

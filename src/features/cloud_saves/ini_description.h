@@ -26,15 +26,16 @@ struct SaveDifferences {
   /// 0 for nothing, else an `OrvaStorageSyncCode`.
   uint32_t Code() const;
 
-  std::vector<std::string> changed;  // on either side, or on both
+  std::vector<std::string> changed;  // on this machine, in the cloud, or in both
   std::vector<std::string> download;
   std::vector<std::string> upload;
-  bool has_pending_upload = false;  // the cloud still has a save that was removed here
-  bool has_forgotten = false;       // what was removed here, the cloud never had
+  bool has_pending_upload = false;  // the cloud still has a save that was removed on this machine
+  bool has_forgotten = false;  // a save that was removed on this machine never was in the cloud
 };
 SaveDifferences CompareDescriptions(const Descriptions& local, const Descriptions& cloud);
 
-/// saves\slot#1.sav is saves#slot#$1.sav there. A name without a folder stays as it is.
+/// The service's flat name for a save: saves\slot#1.sav becomes saves#slot#$1.sav. A name without a
+/// folder stays as it is.
 std::string EscapeServerPath(std::string_view name);
 
 }  // namespace pelmo

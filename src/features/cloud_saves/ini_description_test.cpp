@@ -48,7 +48,7 @@ TEST(IniDescription, ComparesBothSides) {
 TEST(IniDescription, IsReadAsOtherMachinesWriteIt) {
   const platform::TestFolder folder;
   const std::string path = folder / "description.ini";
-  EXPECT_TRUE(ReadDescriptionFile(path)->empty()) << "there is none";
+  EXPECT_TRUE(ReadDescriptionFile(path)->empty()) << "a missing file";
   const std::string text =
       "[saves\\slot 1.sav]\r\nsize=20\r\nversion=12\r\nmd5=ab\r\nmodify=1\r\nremove=0\r\n"
       "noupload=0\r\ntimestamp=1700000000\r\n";

@@ -24,7 +24,7 @@ bool HasDescription(const StorageFolder& folder) {
   return Common::FileExists(folder.root() + "files_description.json");
 }
 
-/// Whether the cloud lacks something of what is there.
+/// Whether the folder has changes that the cloud lacks.
 bool HasChanges(StorageFolder& folder) {
   const auto files = folder.Read();
   return files && std::ranges::any_of(*files, [&](const auto& entry) {
@@ -58,8 +58,8 @@ bool MoveOver(const std::string& from, const std::string& to) {
          (platform::LastError() == platform::kNotSameDevice && Common::CopyFile(from, to));
 }
 
-/// With their records. Where both folders have a save, however it is spelt, the changed one counts,
-/// and the other one is set aside.
+/// Moves saves together with their records. Where both folders have a save of the same name, in any
+/// spelling, the changed one counts, and the other one is set aside.
 bool MoveSaves(StorageFolder& from, StorageFolder& to) {
   const auto files = from.Read();
   if (!files || !Common::CreateDirectoryRecursively(to.root())) return false;
@@ -74,7 +74,7 @@ bool MoveSaves(StorageFolder& from, StorageFolder& to) {
     const bool stays = is_there && (!is_here || file.Modify == "0");
     changed_names.insert(changed_names.end(), {source, target, aside + name});
     if (is_here && is_there && !Move(stays ? source : target, aside + name)) continue;
-    if (is_here && !stays && !Move(source, target)) continue;  // it stays, and so does its record
+    if (is_here && !stays && !Move(source, target)) continue;  // its record stays, too
     gone.insert(name);
     if (!stays) (moved[new_name] = file).Filename = new_name;
   }
@@ -139,7 +139,7 @@ void LocalSaves::CutFilesFromStorageToSpaceWork() {
     if (const auto left = storage_->Read(); !left || !left->empty()) return;
     platform::DeleteFile(storage_->root() + "files_description.json");
   }
-  SetStorageFilesAside();  // what nobody has described
+  SetStorageFilesAside();  // files without a record
 }
 
 void LocalSaves::SetStorageFilesAside() {
@@ -166,7 +166,7 @@ bool LocalSaves::SetSavesAsideOf(OrvaID owner, bool copies) {
     return ORVA_FAIL(false, "[OrvaRemoteStorageImpl]SetSavesAsideOf {}: a link leads nowhere",
                      aside);
   }
-  if (Common::DirectoryExists(aside)) {  // these are older
+  if (Common::DirectoryExists(aside)) {  // with older saves of the same player
     platform::MoveFile(aside, aside + '_' + std::to_string(platform::UnixSeconds()));
   }
   const bool is_kept = copies ? Common::CopyDir(fixed_folder_ + "\\*", aside + '\\')
@@ -181,6 +181,19 @@ bool LocalSaves::HasSavesAsideOf(OrvaID player) const { return HasFiles(AsideOf(
 bool LocalSaves::TakeSavesBackOf(OrvaID player) {
   return !HasFiles(fixed_folder_) && Common::DeleteDirAndFile(fixed_folder_, true, true) &&
          platform::MoveFile(AsideOf(player), fixed_folder_);
+}
+
+std::vector<std::string> LocalSaves::FilesOfFixedFolder() const {
+  return is_fixed_ ? ListFilesBelow(fixed_folder_) : std::vector<std::string>();
+}
+
+void LocalSaves::SetFilesAsideOf(OrvaID player, const std::vector<std::string>& files) const {
+  const std::string aside = AsideOf(player) + '_' + std::to_string(platform::UnixSeconds()) + '\\';
+  for (const std::string& file : files) {
+    const std::string source = fixed_folder_ + '\\' + file, target = aside + file;
+    if (Move(source, target) || platform::LastError() != platform::kNotSameDevice) continue;
+    if (Common::CopyFile(source, target)) platform::DeleteFile(source);
+  }
 }
 
 OrvaSpaceWorkID LocalSaves::FindLocalWork() const {
@@ -274,7 +287,8 @@ void LocalSaves::SetFilesToNormal(const FileStates& before, int64_t upload_time,
       for (StorageFileBlock& block : file.FileBlocks) block.Modify = false;
     }
   });
-  // Who wrote before that was stored has still seen his mark.
+  // A game that wrote a save before this description was stored still saw its mark, and did not set
+  // it again: set it now.
   Current()->Change([&](Descriptions& files) {
     FileStates latest = GetFileStates();
     for (auto& [name, file] : files) {
@@ -286,7 +300,7 @@ void LocalSaves::SetFilesToNormal(const FileStates& before, int64_t upload_time,
 
 void LocalSaves::CopyUnsharedSaves(const StorageFolder& from, const Descriptions& files,
                                    const StorageFolder& to) {
-  Common::DeleteDirAndFile(to.root(), true, true);  // of a process that was killed
+  Common::DeleteDirAndFile(to.root(), true, true);  // left by a process that was killed
   const auto folder = Current();
   for (const auto& [name, file] : files) {
     if (file.IsStreamFile || Common::FileExists(folder->GetFileFullPath(name))) continue;
@@ -308,11 +322,11 @@ void LocalSaves::KeepUnsharedSaves(const std::string& copy, bool right_after_dow
       const auto now = files.find(file.IsStreamFile ? name : Current()->NameOf(name));
       const bool is_known = now != files.end();
       if (file.IsStreamFile) {
-        // Once an upload has told of the file, what came from the cloud is newer.
+        // Once an upload has included the file's record, the record from the cloud is newer.
         const bool is_news = right_after_download && file.is_unknown_elsewhere();
         if (!file.waits_for_name() || (is_known && !is_news)) continue;
         files[name] = file;
-        // The game may have deleted the file since: nobody is to be asked because of it.
+        // The game may have deleted the file since. It must not cause an upload.
         if (!right_after_download) files[name].FileBlocks.front().Modify = false;
         continue;
       }
@@ -327,7 +341,7 @@ void LocalSaves::KeepUnsharedSaves(const std::string& copy, bool right_after_dow
       if (is_games && !right_after_download) continue;
       if (is_there ||
           (Common::CreateParentFolder(path) && MoveOver(copies.GetFileFullPath(name), path))) {
-        if (is_known) files.erase(now);  // it may be spelt otherwise
+        if (is_known) files.erase(now);  // its name may be spelt otherwise
         files[name] = file;
         files[name].NoUpload = "1";
       }

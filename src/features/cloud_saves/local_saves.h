@@ -1,7 +1,8 @@
-// A player's saves of one game on this machine. They lie in his "cloud_storage" folder until there
-// is a work for them, and in that work's folder from then on; or in a folder of the game's own.
+// A player's saves of one game on this machine. They lie in the player's "cloud_storage" folder
+// until there is a work for them, and from then on in the work's folder. Some games keep them in a
+// folder of their own.
 //
-// Nothing in here deletes a save. What a decision leaves behind is set aside under another name.
+// No function deletes a save. Saves that give way to others are set aside under another name.
 #pragma once
 
 #include <cstdint>
@@ -25,9 +26,9 @@ class LocalSaves {
   bool is_fixed() const { return is_fixed_; }
   const std::string& fixed_folder() const { return fixed_folder_; }
 
-  /// Where the saves lie now. `work_folder` is empty while there is no work for them.
+  /// From now on the saves lie in this folder. It is empty while there is no work for them.
   void UseWorkFolder(const std::string& work_folder);
-  /// Ends with a separator.
+  /// The folder in which the saves lie now, with a separator at its end.
   std::string ContentRoot() const;
 
   /// 0 when nothing waits to be uploaded, else `kSDKErrorSyncNeedUpload`,
@@ -36,44 +37,51 @@ class LocalSaves {
   /// False when the description may not be read.
   bool IsReadable();
 
-  /// Saves that were written while nobody knew the work: into its folder with them.
+  /// Moves saves that were written before the work was known into the work's folder.
   void CutFilesFromStorageToSpaceWork();
-  /// They give way to those that come from the cloud.
+  /// Makes way for the cloud's saves: those in the "cloud_storage" folder itself are set aside.
   void SetStorageFilesAside();
-  /// The work in whose folder the game finds its saves, for when nobody can be asked; 0 while they
-  /// lie in the "cloud_storage" folder.
+  /// The work in whose folder the game finds its saves while the servers can't be asked. 0 when the
+  /// saves lie in the "cloud_storage" folder itself.
   OrvaSpaceWorkID FindLocalWork() const;
-  // The game's own folder has the saves of one player at a time. Those of others wait beside it.
+  // The game's own folder has the saves of one player at a time. Those of other players wait beside
+  // it.
   bool SetSavesAsideOf(OrvaID owner, bool copies);
   bool HasSavesAsideOf(OrvaID player) const;
-  /// Only where no saves lie.
+  /// False, and without effect, while the folder has saves.
   bool TakeSavesBackOf(OrvaID player);
-  /// Saves of a work that is gone from the cloud come back, and wait to be uploaded.
+  /// All files there, with "/" between names.
+  std::vector<std::string> FilesOfFixedFolder() const;
+  /// Moves some of these files beside the folder. They don't come back by themselves.
+  void SetFilesAsideOf(OrvaID player, const std::vector<std::string>& files) const;
+  /// Takes over the saves of a work that the cloud no longer has. They wait to be uploaded.
   void BringBackSavesOf(OrvaSpaceWorkID lost_work);
 
   /// For an upload: all files of the saves, with "/" between names, and their description.
   std::vector<std::string> FilesToUpload();
-  /// Bytes of them.
+  /// Bytes of all saves that an upload would carry.
   uint64_t GetNeedUploadFilesSize();
   uint32_t GetLocalFileStamp();
 
-  /// Sizes and times; of stream files only those that wait for their names.
+  /// Sizes and write times of all saves. Stream files count only until they have their final names.
   using FileStates = std::map<std::string, std::pair<uint64_t, int64_t>>;
   FileStates GetFileStates() const;
-  /// After a transfer: nothing waits any more but what a game has written or removed since
-  /// `before`. Files that went up as they are have the time of that upload now. `knows_removals`:
-  /// the cloud has the description as it is.
+  /// After a transfer: takes the marks from all saves that the game has not written or removed
+  /// since `before`. An upload has given its files the time `upload_time`. With `knows_removals`
+  /// the cloud knows which saves were removed, and their records go.
   void SetFilesToNormal(const FileStates& before, int64_t upload_time, bool knows_removals);
-  /// Saves that stay on this machine are no part of any version, and still belong to the game, as
-  /// do stream files that wait for their names. They are taken from the copy that a download leaves
-  /// of all that was there before, or from where the game wrote before it knew the work. Later on
-  /// it may have changed or removed them itself.
+  /// Keeps the saves that are never uploaded, and the stream files that wait for their names: no
+  /// version in the cloud has them, so that a download drops them. They are taken from `copy`: the
+  /// backup that each download makes first, or the folder where the game wrote before the work was
+  /// known. Unless it is `right_after_download`, the game may have changed or removed them since.
   void KeepUnsharedSaves(const std::string& copy, bool right_after_download);
-  /// Before that: a save that came has taken the place of one whose name differs in case only.
+  /// To be called before `KeepUnsharedSaves`. Deletes old saves whose names differ only in case
+  /// from those of downloaded ones.
   void RemoveOtherSpellings();
-  /// After that: what stays on other machines is described, too, but does not come.
+  /// To be called after `KeepUnsharedSaves`. Removes the records of saves that other machines never
+  /// upload, but have in the description that came from the cloud.
   void ForgetSavesOfOthers();
-  /// The next check finds all of them changed.
+  /// Marks all saves, so that the next check finds them changed.
   void SetFilesModified();
 
  private:
@@ -81,7 +89,7 @@ class LocalSaves {
   /// meanwhile: a game that saves would have to wait until the copies are on the disk.
   void CopyUnsharedSaves(const StorageFolder& from, const Descriptions& files,
                          const StorageFolder& to);
-  /// What waits in the "cloud_storage" folder itself.
+  /// Whether saves in the "cloud_storage" folder itself wait to be uploaded.
   uint32_t CheckCloudStorageDirStatus();
   std::string AsideOf(OrvaID player) const { return fixed_folder_ + '_' + std::to_string(player); }
   std::shared_ptr<StorageFolder> Current() const {
@@ -93,7 +101,7 @@ class LocalSaves {
   const bool is_fixed_;
   const std::string fixed_folder_;
   const std::shared_ptr<StorageFolder> storage_;
-  Guarded<std::shared_ptr<StorageFolder>> work_;  // others ask for sizes while a run changes it
+  Guarded<std::shared_ptr<StorageFolder>> work_;  // other threads may ask for sizes at any time
 };
 
 }  // namespace pelmo

@@ -2,22 +2,22 @@
 
 #include <set>
 #include <utility>
+#include <vector>
 
 #include "base/catch_all.h"
 #include "base/log.h"
 #include "core/common_info.h"
 #include "core/sdk_global.h"
-#include "link/named_pipe_mgr.h"
+#include "orva/callback_mgr.h"
 #include "platform/clock.h"
 #include "storage/storage_helper.h"
 #include "tasks/task.h"
-#include "works/user_space.h"
-#include "works/work_events.h"
 
 namespace pelmo {
 namespace {
 
-/// In a game the saves lie where the client, or the first who asks, says. All others are strangers.
+/// Makes sure that the process of a game has only one folder of saves: the one that the platform's
+/// client has named, or else that of the first synchroniser. Returns false for any other folder.
 bool ClaimFolder(const std::string& storage_root) {
   if (OrvaSDKGlobal::Instance().GetOrvaSDKType() != kGameSide) return true;
   const size_t name = storage_root.find_last_of("\\/");
@@ -31,11 +31,12 @@ bool ClaimFolder(const std::string& storage_root) {
   return platform::RealPath(StorageHvbHelperImpl::PlayerFolder()) == platform::RealPath(parent);
 }
 
-/// How many players have left.
-Guarded<uint64_t>& PlayersBefore() {
-  static auto& count = *new Guarded<uint64_t>;
-  return count;
-}
+/// The numbers of a cancelled transfer in quality reports.
+struct CanceledTransfer {
+  uint32_t step, code;
+};
+constexpr CanceledTransfer kDownloadCanceled{1, 1}, kUploadCanceled{2, 0},
+    kFirstUploadCanceled{1, 3};
 
 using Synchronisers = std::set<OrvaRemoteStorageImpl*>;
 
@@ -49,39 +50,17 @@ Guarded<Synchronisers>& AllSynchronisers() {
 void OrvaRemoteStorageImpl::OnGameStarts(OrvaGameID game) {
   AllSynchronisers().With([=](const Synchronisers& all) {
     for (OrvaRemoteStorageImpl* const one : all) {
-      if (one->direction_ != Direction::kDownload || one->game_info_.game_id != game) continue;
-      std::lock_guard lock(one->work_lock_);
-      if (one->space_work_) one->space_work_->CancelSync();
-    }
-  });
-}
-
-void OrvaRemoteStorageImpl::OnPlayerLeaves() {
-  PlayersBefore().With([](uint64_t& count) { ++count; });
-}
-
-bool OrvaRemoteStorageImpl::HasPlayerLeft() const { return PlayersBefore().Get() != player_; }
-
-/// For the player of this run: his game finds its saves by it.
-void OrvaRemoteStorageImpl::KeepStorageID(OrvaSpaceWorkID id) const {
-  PlayersBefore().With([&](uint64_t count) {
-    if (count != player_) return;
-    if (id == 0) {
-      StorageHvbHelperImpl::Instance().ForgetStorageID(game_info_.game_id);
-    } else {
-      StorageHvbHelper::Instance().SetStorageID(game_info_.game_id, id);
+      if (one->session_.game.game_id == game) one->works_.work().EndDownload();
     }
   });
 }
 
 OrvaRemoteStorageImpl::OrvaRemoteStorageImpl() {
-  CallbackMgr::Instance().AddCallback(kSWInternalRemoteStorageSyncResult, this);
   AllSynchronisers().With([this](Synchronisers& all) { all.insert(this); });
 }
 
 OrvaRemoteStorageImpl::~OrvaRemoteStorageImpl() {
   AllSynchronisers().With([this](Synchronisers& all) { all.erase(this); });
-  CallbackMgr::Instance().RemoveCallback(kSWInternalRemoteStorageSyncResult, this);
 }
 
 bool OrvaRemoteStorageImpl::Initial(const RemoteStorageGameInfo& info) {
@@ -93,20 +72,19 @@ bool OrvaRemoteStorageImpl::Initial(const RemoteStorageGameInfo& info) {
            info.session_id, info.use_fixed_path, info.fixed_file_path.text());
   if (!TakeTurn(false)) return false;
   std::lock_guard lock(setup_lock_);
-  auto saves = std::make_unique<LocalSaves>(info);
+  auto saves = std::make_shared<LocalSaves>(info);
   is_init_ok_ = info.game_id != 0 && info.user_id != 0 && !info.file_path.empty() &&
                 ClaimFolder(saves->storage_root());
   if (is_init_ok_) {
-    game_info_ = info;
+    session_.game = info;
     saves_ = std::move(saves);
-    service_ = info.game_id == kStorageServiceGame
-                   ? std::make_unique<StorageServiceRoute>(
-                         info, [this] { return request_stopped_ || HasPlayerLeft(); })
-                   : nullptr;
+    works_.SetSaves(saves_);
+    service_ = info.game_id == kStorageServiceGame ? std::make_unique<StorageServiceRoute>(session_)
+                                                   : nullptr;
     if (OrvaSDKGlobal::Instance().IsPlatformOffline()) {
       StorageHvbHelper::Instance().SetStorageID(info.game_id, saves_->FindLocalWork());
     }
-    ReportQuality(26, info.use_fixed_path, 0);
+    session_.ReportQuality(StorageReport::kInitialized, info.use_fixed_path);
   }
   ORVA_LOG(kTrace, "{}{}", kName, is_init_ok_ ? "Success" : "Failed");
   turn_.Set(Turn::kNobodys);
@@ -128,14 +106,12 @@ void OrvaRemoteStorageImpl::EndTurn() {
 
 bool OrvaRemoteStorageImpl::BeginRun(Event* failure, std::function<Event()> work) {
   if (!is_init_ok_ || IsStopping() || !TakeTurn(true)) return false;
-  request_stopped_ = false;
-  queue_ =
-      PostQueuedAsyncTask(queue_, [self = shared_from_this(), player = PlayersBefore().Get(),
-                                   event = std::move(*failure), work = std::move(work)]() mutable {
-        self->is_canceled_ = false;
-        self->player_ = player;
+  session_.is_stopped = false;
+  queue_ = PostQueuedAsyncTask(
+      queue_, [self = shared_from_this(), players_before = SyncSession::CountPlayersBefore(),
+               event = std::move(*failure), work = std::move(work)]() mutable {
+        self->session_.players_before = players_before;
         CatchAll("[OrvaRemoteStorageImpl]", [&] { event = work(); });
-        self->direction_ = Direction::kNone;
         self->EndTurn();
         if (event) CallbackMgr::Instance().FireEvent(std::move(event));
       });
@@ -146,47 +122,44 @@ void OrvaRemoteStorageImpl::BeginSynchronize(bool first_time, bool auto_sync) {
   ORVA_LOG(kTrace,
            "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::BeginSynchronize] Call, game_id={}, "
            "first_time={}, auto_sync={}",
-           game_info_.game_id, first_time, auto_sync);
-  auto failure = NewStorageEvent<StorageBeginSyncResult>();
+           session_.game.game_id, first_time, auto_sync);
+  auto failure = session_.NewEvent<StorageBeginSyncResult>();
   failure->code = kSDKErrorSyncError;
   failure->auto_sync = auto_sync;
   if (!is_init_ok_) {
-    ReportQuality(18, 1, 0);
+    session_.ReportFailure(SyncPlace::kCheckNotInitialized);
     ORVA_LOG(kError,
              "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::BeginSynchronize] is_init_ok_ false");
   }
   Run(std::move(failure), [this, first_time, auto_sync] {
-    first_time_ = first_time;
-    auto_sync_ = auto_sync;
-    sync_start_tick_ = static_cast<uint32_t>(platform::TickCount());
-    return service_ ? CheckServiceStatus() : CheckStatus();
+    session_.first_time = first_time;
+    session_.auto_sync = auto_sync;
+    session_.start_tick = static_cast<uint32_t>(platform::TickCount());
+    return CheckStatus();
   });
 }
 
 void OrvaRemoteStorageImpl::SynClientFromSvr() {
   ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl::SynClientFromSvr]SynClientFromSvr;");
-  auto failure = NewStorageEvent<StorageDownloadResult>();
+  auto failure = session_.NewEvent<StorageDownloadResult>();
   failure->code = kSDKErrorDownloadFailed;
-  failure->auto_sync = auto_sync_;
+  failure->auto_sync = session_.auto_sync;
   if (!is_init_ok_) {
-    ReportQuality(18, 20, 0);
+    session_.ReportFailure(SyncPlace::kDownloadNotInitialized);
     ORVA_LOG(kError, "[OrvaRemoteStorageImpl::SynClientFromSvr]is_init_ok_ false");
   }
-  Run(std::move(failure), [this] {
-    if (service_) return DownloadFromService();
-    return IsGameRunning() ? DownFileEvent(kSDKErrorDownloadFailed) : Download();
-  });
+  Run(std::move(failure), [this] { return Download(); });
 }
 
 void OrvaRemoteStorageImpl::SynSvrFromClient() {
   ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl::SynSvrFromClient]SynSvrFromClient;");
-  auto failure = NewStorageEvent<StorageUploadResult>();
+  auto failure = session_.NewEvent<StorageUploadResult>();
   failure->code = kSDKErrorUploadFailed;
   if (!is_init_ok_) {
-    ReportQuality(18, 22, 0);
+    session_.ReportFailure(SyncPlace::kUploadNotInitialized);
     ORVA_LOG(kError, "[OrvaRemoteStorageImpl::SynSvrFromClient]is_init_ok_ false");
   }
-  Run(std::move(failure), [this] { return service_ ? UploadToService() : Upload(); });
+  Run(std::move(failure), [this] { return Upload(); });
 }
 
 void OrvaRemoteStorageImpl::Run(Event failure, std::function<Event()> work) {
@@ -196,9 +169,8 @@ void OrvaRemoteStorageImpl::Run(Event failure, std::function<Event()> work) {
 bool OrvaRemoteStorageImpl::GetQuota(uint32_t* total_quota_bytes, uint32_t* available_quota_bytes) {
   if (total_quota_bytes == nullptr || available_quota_bytes == nullptr) return false;
   std::lock_guard lock(setup_lock_);
-  const uint64_t total = game_info_.total_quota;
-  uint64_t used = 0;
-  if (is_init_ok_) used = service_ ? service_->GetUsedSize() : saves_->GetNeedUploadFilesSize();
+  const uint64_t total = session_.game.total_quota;
+  const uint64_t used = is_init_ok_ ? route().GetUsedSize() : 0;
   *total_quota_bytes = static_cast<uint32_t>(total);
   *available_quota_bytes = static_cast<uint32_t>(total > used ? total - used : 0);
   ORVA_LOG(kTrace,
@@ -210,47 +182,38 @@ bool OrvaRemoteStorageImpl::GetQuota(uint32_t* total_quota_bytes, uint32_t* avai
 
 void OrvaRemoteStorageImpl::SetIsAutoSync(bool auto_sync) {
   ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl::SetIsAutoSync] auto_sync:{},auto_sync_:{}", auto_sync,
-           auto_sync_.load());
-  auto_sync_ = auto_sync;
+           session_.auto_sync.load());
+  session_.auto_sync = auto_sync;
 }
 
 void OrvaRemoteStorageImpl::CancelSync() {
   ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl::CancelSync]Call");
-  const Direction direction = direction_;
-  std::lock_guard lock(work_lock_);
-  if (!space_work_) {
-    ORVA_LOG(kError, "[OrvaRemoteStorageImpl::CancelSync]space_work_ == NULL");
-    return;
-  }
-  // Before the work is told: it answers at once.
-  const bool was_canceled = is_canceled_.exchange(true);
-  if (space_work_->CancelSync() != kSuccess) {
-    is_canceled_ = was_canceled;  // too late, or once more
-    return;
-  }
-  if (direction == Direction::kNone) {  // the first upload, whose check still tells how it ended
-    ReportQuality(25, 1, 3);
-    return;
-  }
-  turn_.With([](Turn& turn) {
-    if (turn == Turn::kTaken) turn = Turn::kCanceled;
+  works_.work().Cancel([this](SavesWork::Direction direction) {
+    const auto report = [this](const CanceledTransfer& transfer) {
+      session_.ReportQuality(StorageReport::kCanceled, transfer.step, transfer.code);
+    };
+    // A first upload is part of a check, whose event follows nevertheless.
+    if (direction == SavesWork::Direction::kNone) return report(kFirstUploadCanceled);
+    turn_.With([](Turn& turn) {
+      if (turn == Turn::kTaken) turn = Turn::kCanceled;
+    });
+    const bool is_download = direction == SavesWork::Direction::kDownload;
+    session_.last_result = is_download ? kSDKErrorDownloadCanceled : kSDKErrorUploadCanceled;
+    report(is_download ? kDownloadCanceled : kUploadCanceled);
   });
-  const bool is_download = direction == Direction::kDownload;
-  last_result_ = is_download ? kSDKErrorDownloadCanceled : kSDKErrorUploadCanceled;
-  ReportQuality(25, is_download ? 1 : 2, is_download ? 1 : 0);
 }
 
 bool OrvaRemoteStorageImpl::AsyncListRecentStorages() {
   ORVA_LOG(kTrace,
            "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::AsyncListRecentStorages] Call "
            "game_id={}, orva_id={}",
-           game_info_.game_id, game_info_.user_id);
+           session_.game.game_id, session_.game.user_id);
   if (!is_init_ok_) {
     return ORVA_FAIL(false,
                      "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::AsyncListRecentStorages] not "
                      "inited");
   }
-  Event failure = NewStorageEvent<StorageListRecentVersionResult>();
+  Event failure = session_.NewEvent<StorageListRecentVersionResult>();
   failure->result = kFailure;
   return BeginRun(&failure, [this] { return ListVersions(); });
 }
@@ -259,41 +222,106 @@ bool OrvaRemoteStorageImpl::AsyncRevertStorageToVersion(const SpaceWorkVersionIn
   ORVA_LOG(kTrace,
            "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::AsyncRevertStorageToVersion] Call "
            "game_id={}, orva_id={}, version_id={}",
-           game_info_.game_id, game_info_.user_id, version.version_id);
-  {
-    std::lock_guard lock(work_lock_);
-    if (!space_work_ || space_work_->GetSpaceWorkID() == 0) {
-      return ORVA_FAIL(
-          false,
-          "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::AsyncRevertStorageToVersion] no "
-          "spacework id");
-    }
+           session_.game.game_id, session_.game.user_id, version.version_id);
+  if (!works_.work().IsOnServers()) {
+    return ORVA_FAIL(
+        false,
+        "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::AsyncRevertStorageToVersion] no "
+        "spacework id");
   }
-  Event failure = SyncSpecifiedVersionResult(version.version_id, kFailure);
-  return !service_ && !IsGameRunning() &&
+  Event failure = TellRevert(version.version_id, kFailure);
+  return !service_ && !session_.IsGameRunning() &&
          BeginRun(&failure, [this, version] { return Revert(version); });
 }
 
-bool OrvaRemoteStorageImpl::IsGameRunning() const {
-  std::vector<uint32_t> processes;
-  return OrvaSDKGlobal::Instance().GetOrvaSDKType() == kPlatformSide &&
-         NamedPipeMgr::Instance().GetGameProcess(game_info_.game_id, &processes) &&
-         !processes.empty();
+// ---- Runs --------------------------------------------------------------------------------------
+
+void OrvaRemoteStorageImpl::NoteResult(uint32_t code) {
+  if (!service_) session_.last_result = code;
 }
 
-bool OrvaRemoteStorageImpl::IsGameElsewhere() const {
-  if (saves_->is_fixed() || !IsGameRunning()) return false;
-  const OrvaSpaceWorkID work = space_work_ ? space_work_->GetSpaceWorkID() : 0;
-  return work == 0 || StorageHvbHelper::Instance().GetStorageID(game_info_.game_id) != work;
+OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::CheckStatus() {
+  auto event = session_.NewEvent<StorageBeginSyncResult>();
+  if (!route().CheckStatus(event.get())) return nullptr;
+  // When the description of the saves can't be downloaded from the storage service, the game gets
+  // two events.
+  if (event->code == kSDKErrorDownloadFailed) {
+    auto download = session_.NewEvent<StorageDownloadResult>();
+    download->code = event->code;
+    session_.FireSyncProgress(100, 0);
+    CallbackMgr::Instance().FireEvent(TellDownload(std::move(download)));
+    event->code = kSDKErrorSyncError;
+  }
+  event->local_time_stamp = saves_->GetLocalFileStamp();
+  event->auto_sync = session_.auto_sync;
+  session_.ReportQuality(StorageReport::kCheckResult, event->code, session_.game.use_fixed_path);
+  NoteResult(event->code);
+  ORVA_LOG(kTrace,
+           "[OrvaRemoteStorageImpl::FireStatusCheckEvent] gameid:{},result:{};0:not need "
+           "sync;1201:conflict;1202:srv up_to_data,need download;1203:client up_to_data,need "
+           "upload;1200:sync error;1211:game crash",
+           session_.game.game_id, event->code);
+  return event;
 }
 
-void OrvaRemoteStorageImpl::OnOrvaEvent(uint32_t /*event_id*/, EventBase* event) {
-  const auto& result = static_cast<const SWInternalRemoteStorageSyncResult&>(*event);
-  std::lock_guard work(work_lock_);
-  if (result.space_work != space_work_.get()) return;
-  std::lock_guard lock(answer_lock_);
-  answer_ = {result.result, result.restore_status};
-  answered_.notify_all();
+OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::Download() {
+  auto event = session_.NewEvent<StorageDownloadResult>();
+  return route().Download(event.get()) ? TellDownload(std::move(event)) : nullptr;
+}
+
+OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::TellDownload(
+    std::unique_ptr<StorageDownloadResult> event) {
+  event->auto_sync = session_.auto_sync;
+  NoteResult(event->code);
+  session_.Report(StorageReport::kDownloadResult,
+                  {event->code, session_.start_tick, session_.auto_sync});
+  ORVA_LOG(kTrace,
+           "[OrvaRemoteStorageImpl::FireDownFileEvent]game_id:{},result:{};0:download "
+           "success;1204:download failed;",
+           session_.game.game_id, event->code);
+  return event;
+}
+
+OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::Upload() {
+  auto event = session_.NewEvent<StorageUploadResult>();
+  if (!route().Upload(event.get())) return nullptr;
+  NoteResult(event->code);
+  session_.Report(StorageReport::kUploadResult, {event->code, session_.start_tick});
+  ORVA_LOG(kTrace,
+           "[OrvaRemoteStorageImpl::FireUploadFileEvent]gameid:{},result:{};{{0:upload "
+           "success;1205:upload failed;1206：upload file too big}}",
+           session_.game.game_id, event->code);
+  return event;
+}
+
+OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::ListVersions() {
+  std::vector<SpaceWorkVersionInfo> versions;
+  auto event = session_.NewEvent<StorageListRecentVersionResult>();
+  event->result = works_.ListVersions(&versions);
+  ORVA_LOG(kTrace,
+           "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::FireListRecentVersionResult] Call "
+           "game_id={}, orva_id={}, result={}, size={}",
+           session_.game.game_id, session_.game.user_id, static_cast<uint32_t>(event->result),
+           versions.size());
+  for (const SpaceWorkVersionInfo& version : versions) event->versions.PushBack(version);
+  return event;
+}
+
+OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::Revert(const SpaceWorkVersionInfo& version) {
+  const auto result = works_.Revert(version);
+  return result ? TellRevert(version.version_id, *result) : nullptr;
+}
+
+OrvaRemoteStorageImpl::Event OrvaRemoteStorageImpl::TellRevert(uint32_t version_id,
+                                                               OrvaResult result) const {
+  ORVA_LOG(kTrace,
+           "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::FireListRecentVersionResult] Call "
+           "game_id={}, orva_id={}, result={}",
+           session_.game.game_id, session_.game.user_id, static_cast<uint32_t>(result));
+  auto event = session_.NewEvent<StorageSyncSpecifiedVersionResult>();
+  event->result = result;
+  event->version_id = version_id;
+  return event;
 }
 
 }  // namespace pelmo

@@ -1,31 +1,26 @@
-// The synchroniser of one game's saves. In the cloud they are a work of their own; this object
-// finds it, compares, and lets it carry them.
+// The synchroniser of a game's saves. It starts runs on a worker, and fires an event with the
+// result of each. The runs themselves are in the routes (saves_route.h).
 //
-// One run goes on at a time, on a worker, from the question to its event. Whoever asks for
-// something meanwhile is refused. What a run has found stays for the next one.
+// There is only one run at a time, which ends when its event is fired. Requests that come meanwhile
+// are refused.
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
+#include <cstdint>
 #include <functional>
-#include <initializer_list>
 #include <memory>
 #include <mutex>
-#include <optional>
-#include <vector>
 
 #include "base/guarded.h"
 #include "cloud_saves/local_saves.h"
 #include "cloud_saves/storage_service_route.h"
-#include "cloud_saves/sync_decisions.h"
-#include "orva/callback_mgr.h"
+#include "cloud_saves/sync_session.h"
+#include "cloud_saves/work_route.h"
 #include "orva/remote_storage.h"
-#include "works/space_work.h"
 
 namespace pelmo {
 
-class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemoteStorageImpl>,
-                                    public IOrvaEvent {
+class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemoteStorageImpl> {
  public:
   OrvaRemoteStorageImpl();
   ~OrvaRemoteStorageImpl();
@@ -40,145 +35,59 @@ class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemo
   bool AsyncRevertStorageToVersion(const SpaceWorkVersionInfo& version);
   void SetIsAutoSync(bool auto_sync);
 
-  /// Before another player takes over: what goes on for this one ends as a failure.
-  static void OnPlayerLeaves();
-  /// Before the game can find its saves: downloads that would replace them then end as failures.
+  /// Must be called before another player signs in: the current runs then end as failures.
+  static void OnPlayerLeaves() { SyncSession::OnPlayerLeaves(); }
+  /// Must be called before a game learns where its saves are. Downloads that would replace them end
+  /// as failures.
   static void OnGameStarts(OrvaGameID game);
 
-  // For the game whose saves are no work.
-  void BeginSynchronize() { BeginSynchronize(true, auto_sync_); }
-  /// Ends what runs before its next request; no event follows. Anything that begins later runs.
-  void SetRequestStopped(bool stopped) { request_stopped_ = stopped; }
+  // Only for the game that uses the storage service.
+  void BeginSynchronize() { BeginSynchronize(true, session_.auto_sync); }
+  /// Ends the current run before its next request, without an event. Later runs aren't affected.
+  void SetRequestStopped(bool stopped) { session_.is_stopped = stopped; }
 
  private:
-  enum class Direction { kNone, kUpload, kDownload };
-
-  struct WorkReleaser {
-    void operator()(SpaceWork* work) const { work->Release(); }
-  };
-  using Work = std::unique_ptr<SpaceWork, WorkReleaser>;
-
-  /// What became of a transfer; nothing for one that was cancelled.
-  struct Transferred {
-    OrvaResult result = kFailure;
-    uint32_t restore_status = 0;
-    bool has_started = true;
-  };
-
   using Event = std::unique_ptr<EventBase>;
 
-  /// False while something runs. Nobody is told when a cancelled run has ended: so the next one may
-  /// come at once, and waits for that end on a worker.
+  /// Reserves the synchroniser for a run. False while there is another one. After a cancelled run
+  /// the caller may follow before that run has ended, since no event tells its end: the next run
+  /// then waits on the worker.
   bool TakeTurn(bool may_follow);
   void EndTurn();
-  /// Runs `work` on a worker, and fires what it answers: the next run may begin with that. Without
-  /// any answer it was cancelled. `failure` is for a run that breaks off; it stays with the caller,
-  /// and the answer is false, while something else runs.
+  /// Calls `work` on a worker, and fires the event that it returns; the next run may begin before
+  /// that. A null event means that the run was cancelled. If `work` throws, `failure` is fired
+  /// instead. Returns false and leaves `failure` to the caller while there is another run.
   bool BeginRun(Event* failure, std::function<Event()> work);
-  /// The same; a refusal is an event too.
+  /// Does the same, but also fires `failure` when the request is refused.
   void Run(Event failure, std::function<Event()> work);
 
-  // Runs.
+  // The runs. They return the event for the game.
+
   Event CheckStatus();
   Event Download();
+  Event TellDownload(std::unique_ptr<StorageDownloadResult> event);
   Event Upload();
   Event ListVersions();
   Event Revert(const SpaceWorkVersionInfo& version);
+  Event TellRevert(uint32_t version_id, OrvaResult result) const;
+  /// Keeps the result for the next check. The storage service doesn't use it.
+  void NoteResult(uint32_t code);
 
-  /// 0, or the place at which it failed, as quality reports number them. No work is a success too.
-  uint32_t FindWork();
-  uint32_t OpenWork(OrvaSpaceWorkID id);
-  void MakeWork();
-  /// As it is on the servers, and without changes that an earlier run has left.
-  bool ReopenWork();
-  void UseWork();
-  void KeepStorageID(OrvaSpaceWorkID id) const;
-  bool HasPlayerLeft() const;
-  /// When nobody can be asked.
-  void UseLocalWork();
-  uint32_t CheckFiles(uint64_t server_size);
-  uint32_t CompareVersions(uint32_t folder_status);
-  uint32_t DecideWithWork();
-  uint32_t DecideWithoutWork();
-  uint32_t FirstUpload();
-  uint32_t CheckAtExit();
-  std::optional<FixedFolder> GetFixedFolder() const;
-  /// The game's own folder is this player's from now on.
-  bool TakeFixedFolder(bool with_saves);
-  /// When he comes back after somebody else.
-  void TakeSavesBack();
-  void GiveContent();
-  /// All of it went up as it was at `before`.
-  void TakeOverUploaded(const LocalSaves::FileStates& before);
-  std::optional<Transferred> Transfer(Direction direction, const char* user_data);
-  /// Its player has left, or a game has started whose saves it would replace.
-  bool MustEnd(Direction direction) const;
-  void FireEstimate(LeftTime* left_time);
+  SavesRoute& route() { return service_ ? static_cast<SavesRoute&>(*service_) : works_; }
 
-  // The same for the game whose saves are no work.
-  Event CheckServiceStatus();
-  Event DownloadFromService();
-  Event UploadToService();
-  Event ServiceDownloadEvent(uint32_t code);
-
-  // How runs end, with all that belongs to it.
-  Event StatusCheckEvent(uint32_t code);
-  Event DownFileEvent(uint32_t code);
-  Event UploadFileEvent(uint32_t code);
-  Event ListRecentVersionResult(OrvaResult result,
-                                const std::vector<SpaceWorkVersionInfo>& versions);
-  Event SyncSpecifiedVersionResult(uint32_t version_id, OrvaResult result) const;
-  void FireSyncProgress(uint32_t progress, uint32_t left_time);
-
-  template <class T>
-  std::unique_ptr<T> NewStorageEvent() const {
-    auto event = std::make_unique<T>();
-    event->player = game_info_.user_id;
-    event->game = game_info_.game_id;
-    return event;
-  }
-  void Report(std::initializer_list<uint32_t> integers) const;
-  /// Kind 18 is a failure; `step` is the place then.
-  void ReportQuality(uint32_t kind, uint32_t step, uint32_t code) const;
-  bool IsGameRunning() const;
-  /// A game that runs has its saves in another place than the work's: none may be moved.
-  bool IsGameElsewhere() const;
-
-  /// The work's answer to a transfer.
-  void OnOrvaEvent(uint32_t event_id, EventBase* event) override;
-
-  std::mutex setup_lock_;  // between `Initial` and those who ask from outside of a run
-  // Set by `Initial`, while nothing runs.
-  RemoteStorageGameInfo game_info_;
-  std::unique_ptr<LocalSaves> saves_;
-  std::unique_ptr<StorageServiceRoute> service_;  // in place of `space_work_`; null for most games
+  std::mutex setup_lock_;  // `GetQuota` may be called during `Initial`
   std::atomic<bool> is_init_ok_ = false;
+  SyncSession session_;
+  std::shared_ptr<LocalSaves> saves_;
+  WorkRoute works_{&session_};
+  std::unique_ptr<StorageServiceRoute> service_;  // only for the game that uses the storage service
 
   enum class Turn { kNobodys, kTaken, kCanceled, kFollowed };
   Guarded<Turn> turn_;
-  std::atomic<uint32_t> queue_ = 0;  // of the runs
-  std::atomic<bool> auto_sync_ = false;
-  std::atomic<bool> is_canceled_ = false;
-  std::atomic<bool> request_stopped_ = false;
-  std::atomic<Direction> direction_ = Direction::kNone;
-  std::atomic<uint32_t> last_result_ = 0;
-
-  // Of the run.
-  uint64_t player_ = 0;  // the how many-th of this process
-  bool first_time_ = true;
-  uint32_t sync_start_tick_ = 0;
-  bool exit_remap_ = false;  // the first upload has made all of this machine's saves current
-
-  std::mutex work_lock_;  // for those who look at the work from outside of the run
-  Work space_work_;
-  bool is_only_listed_ = false;  // it was opened for its versions: no check has compared it yet
-
-  std::mutex answer_lock_;
-  std::condition_variable_any answered_;
-  std::optional<Transferred> answer_;
+  std::atomic<uint32_t> queue_ = 0;  // the task queue of the runs
 };
 
-/// What a caller holds. The synchroniser itself lives until its run has ended.
+/// The object that callers get and release. The synchroniser lives until its last run has ended.
 class OrvaRemoteStorage final : public IOrvaStorage {
  public:
   OrvaRemoteStorage() : impl_(std::make_shared<OrvaRemoteStorageImpl>()) {}

@@ -1,4 +1,4 @@
-// One player's saves on two machines, which are two folders here.
+// Saves of one player on two machines. Each machine is a folder.
 #include <chrono>
 #include <random>
 #include <thread>
@@ -8,6 +8,7 @@
 #include "core/common_info.h"
 #include "link/named_pipe_mgr.h"
 #include "storage/storage_helper.h"
+#include "work_content/work_paths.h"
 
 namespace pelmo {
 namespace {
@@ -19,7 +20,7 @@ class CloudSaves : public testing::Test {
     OrvaSDKGlobal::Instance().SetOrvaSDKType(kPlatformSide);
   }
 
-  /// On the servers.
+  /// The name that the work with the saves has on the servers.
   std::string NameOfWork(Machine& machine) {
     EXPECT_TRUE(machine.saves().AsyncListRecentStorages());
     EXPECT_EQ(told_.NextCode(), 0u);
@@ -29,11 +30,26 @@ class CloudSaves : public testing::Test {
     return response.items().empty() ? "none" : response.items(0).name();
   }
 
+  /// Where the machine has the work with its saves.
+  static WorkPaths PathsOf(const Machine& machine) {
+    const std::string root = machine.root() + "/cloud_storage";
+    return GenerateLocalPath(root, AnalyzeSpaceworkIdFromPath(root), "");
+  }
+
+  /// The text of a save that was set aside, in any folder beside the game's own.
+  static std::string FindAside(const std::string& own, const std::string& file) {
+    for (const auto& folder : std::filesystem::directory_iterator(own + "/..")) {
+      const std::string text = Common::ReadFileToString((folder.path() / file).string());
+      if (folder.path().filename() != "saves" && !text.empty()) return text;
+    }
+    return "";
+  }
+
   Told told_;
   Machine home_{NewFolder("home"), &told_}, away_{NewFolder("away"), &told_};
 };
 
-TEST_F(CloudSaves, FollowThePlayer) {
+TEST_F(CloudSaves, ReachThePlayersOtherMachine) {
   EXPECT_EQ(home_.Start(), 0u);  // the first upload
   home_.Save("slot1.sav", "level 1");
   EXPECT_EQ(home_.Exit(), kSDKErrorSyncNeedUpload);
@@ -61,16 +77,17 @@ TEST_F(CloudSaves, FollowThePlayer) {
   EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);
   EXPECT_EQ(away_.Download(), 0u);
   EXPECT_FALSE(away_.Knows("folder\\slot2.sav"));
-  EXPECT_EQ(away_.Load("folder\\slot2.sav"), "") << "it would take the player's room for ever";
+  EXPECT_EQ(away_.Load("folder\\slot2.sav"), "")
+      << "a removed save must not count against the quota";
 }
 
-TEST_F(CloudSaves, AreUnknownWhereTheyDoNotGo) {
+TEST_F(CloudSaves, ThatMustNotBeUploadedStayOnTheirMachine) {
   home_.Save("slot1.sav", "level 1");
   home_.Save("settings", "of this machine");
   home_.Folder().Change([](Descriptions& files) { files["settings"].NoUpload = "1"; });
   EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
   EXPECT_EQ(home_.Upload(), 0u);
-  away_.Save("keys", "of that machine");  // before it has asked for any saves
+  away_.Save("keys", "of that machine");  // saved before the first check
   away_.Folder().Change([](Descriptions& files) { files["keys"].NoUpload = "1"; });
   EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);
   EXPECT_EQ(away_.Download(), 0u);
@@ -82,36 +99,38 @@ TEST_F(CloudSaves, AreUnknownWhereTheyDoNotGo) {
   away_.Save("slot1.sav", "level 2");
   EXPECT_EQ(away_.Upload(), 0u);
   EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedDownload);
-  home_.Folder().Change([](Descriptions& files) {  // a stream file that was closed a moment ago
+  home_.Folder().Change([](Descriptions& files) {  // a stream file that still waits for its name
     files["replay"] = {.Filename = "replay", .IsStreamFile = true, .FileBlocks = {{.EndPos = 5}}};
   });
   EXPECT_EQ(home_.Download(), 0u);
   EXPECT_TRUE(home_.Knows("settings"));
   EXPECT_EQ(home_.Load("settings"), "of this machine");
-  EXPECT_TRUE(home_.Knows("replay")) << "it would never get its name";
+  EXPECT_TRUE(home_.Knows("replay")) << "without its record the stream file never gets its name";
 
   home_.Save("slot1.sav", "level 3");
   EXPECT_EQ(home_.Upload(), 0u);
   home_.Folder().Change([](Descriptions& files) { files["settings"].Timestamp = "2000"; });
   EXPECT_EQ(home_.Start(), 0u);
-  EXPECT_EQ(home_.Folder().Find("settings")->Timestamp, "2000") << "the game has written it since";
+  EXPECT_EQ(home_.Folder().Find("settings")->Timestamp, "2000")
+      << "the backup must not replace what the game has written";
 
   home_.Remove("settings");
   home_.Save("slot1.sav", "level 4");
   SandboxHost::Instance().SetFaults(R"([{"do": "lose", "path": "EditSpaceWork"}])");
-  EXPECT_EQ(home_.Upload(), kSDKErrorUploadFailed) << "nobody says that it is there";
+  EXPECT_EQ(home_.Upload(), kSDKErrorUploadFailed)
+      << "the upload was stored, but its answer is lost";
   SandboxHost::Instance().SetFaults("[]");
   EXPECT_EQ(home_.Start(), kSDKErrorSyncConflict);
   EXPECT_EQ(home_.Download(), 0u);
-  EXPECT_EQ(home_.Load("settings"), "") << "the game has removed it";
+  EXPECT_EQ(home_.Load("settings"), "") << "the game has removed this save";
 }
 
-TEST_F(CloudSaves, AreOneWhenTheirNamesDifferInCaseOnly) {
+TEST_F(CloudSaves, CountAsOneWhenTheirNamesDifferOnlyInCase) {
   home_.Save("slot.sav", "home");
   home_.Save("settings", "for all");
   EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
   EXPECT_EQ(home_.Upload(), 0u);
-  EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);  // and does not wait for it
+  EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);  // but the game begins before a download
   away_.Save("Slot.sav", "away");
   away_.Save("Settings", "of that machine");
   away_.Folder().Change([](Descriptions& files) { files["Settings"].NoUpload = "1"; });
@@ -120,11 +139,11 @@ TEST_F(CloudSaves, AreOneWhenTheirNamesDifferInCaseOnly) {
   for (const char* name : {"slot.sav", "settings"}) {
     EXPECT_TRUE(away_.Knows(name)) << name;
     away_.Remove(name);
-    EXPECT_EQ(away_.Load(name), "") << name << " would come back";
+    EXPECT_EQ(away_.Load(name), "") << name << " was removed";
   }
 }
 
-TEST_F(CloudSaves, AskWhenBothSidesHaveChanged) {
+TEST_F(CloudSaves, ConflictWhenBothMachinesHaveChangedThem) {
   home_.Save("slot1.sav", "home");
   EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
   EXPECT_EQ(home_.Upload(), 0u);
@@ -136,10 +155,11 @@ TEST_F(CloudSaves, AskWhenBothSidesHaveChanged) {
   away_.Save("slot1.sav", "away");
   EXPECT_EQ(away_.Exit(), kSDKErrorSyncNeedUpload);
   EXPECT_EQ(away_.Upload(), 0u);
-  EXPECT_EQ(home_.Upload(), kSDKErrorUploadFailed) << "it must not replace what nobody has seen";
+  EXPECT_EQ(home_.Upload(), kSDKErrorUploadFailed)
+      << "the player has not seen the other machine's saves";
   EXPECT_EQ(home_.Start(), kSDKErrorSyncConflict);
   EXPECT_EQ(home_.Load("slot1.sav"), "home again");
-  EXPECT_EQ(home_.Upload(), 0u) << "as the player decides";
+  EXPECT_EQ(home_.Upload(), 0u) << "the player has decided for these saves";
   EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);
   EXPECT_EQ(away_.Download(), 0u);
   EXPECT_EQ(away_.Load("slot1.sav"), "home again");
@@ -158,16 +178,17 @@ TEST_F(CloudSaves, GoBackToAnOlderVersion) {
   ASSERT_TRUE(home_.saves().AsyncRevertStorageToVersion(first));
   EXPECT_EQ(told_.NextCode(), 0u);
   EXPECT_EQ(home_.Load("slot1.sav"), "first");
-  EXPECT_NE(home_.Start(), kSDKErrorSyncNeedDownload) << "it would undo that unasked";
+  EXPECT_NE(home_.Start(), kSDKErrorSyncNeedDownload)
+      << "a download would undo the player's choice";
 }
 
-TEST_F(CloudSaves, AreComparedAlsoAfterSomebodyAskedForVersions) {
+TEST_F(CloudSaves, AreStillComparedAfterTheirVersionsWereListed) {
   home_.Save("slot1.sav", "level 1");
   EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
   EXPECT_EQ(home_.Upload(), 0u);
 
   home_.Save("slot1.sav", "level 2");
-  home_.Begin();  // while the game runs
+  home_.Begin();  // a restart between the two checks
   ASSERT_TRUE(home_.saves().AsyncListRecentStorages());
   ASSERT_EQ(told_.NextCode(), 0u);
   EXPECT_EQ(home_.Exit(), kSDKErrorSyncNeedUpload);
@@ -182,10 +203,10 @@ TEST_F(CloudSaves, AreComparedAlsoAfterSomebodyAskedForVersions) {
   EXPECT_EQ(home_.Exit(), kSDKErrorSyncConflict);
 }
 
-TEST_F(CloudSaves, CanBeCancelledAlsoOnTheirFirstWay) {
+TEST_F(CloudSaves, CanBeCancelledDuringTheFirstUpload) {
   home_.Save("slot1.sav", "level 1");
   StorageFolder(home_.root() + "/cloud_storage/").Change([](Descriptions& files) {
-    files["slot1.sav"].Modify = "0";  // else the player is asked first
+    files["slot1.sav"].Modify = "0";  // only unchanged saves go up without a question
   });
   SandboxHost::Instance().SetFaults(R"([{"do": "delay", "seconds": 60, "op": "upload"}])");
   home_.saves().BeginSynchronize(true, false);
@@ -198,7 +219,7 @@ TEST_F(CloudSaves, CanBeCancelledAlsoOnTheirFirstWay) {
   SandboxHost::Instance().SetFaults("[]");
 }
 
-TEST_F(CloudSaves, AreUnknownElsewhereWhenTheyCameAndWentWhileAnUploadRan) {
+TEST_F(CloudSaves, MadeAndRemovedDuringAnUploadDoNotReachOtherMachines) {
   home_.Save("slot1.sav", "level 1");
   EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
   EXPECT_EQ(home_.Upload(), 0u);
@@ -225,7 +246,7 @@ TEST_F(CloudSaves, AreUnknownElsewhereWhenTheyCameAndWentWhileAnUploadRan) {
   EXPECT_FALSE(away_.Knows("temp.sav"));
 }
 
-TEST_F(CloudSaves, GoOnAtOnceAfterACancel) {
+TEST_F(CloudSaves, CanBeCheckedAtOnceAfterACancelledUpload) {
   home_.Save("slot1.sav", "level 1");
   EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
   const SandboxHost& servers = SandboxHost::Instance();
@@ -236,7 +257,7 @@ TEST_F(CloudSaves, GoOnAtOnceAfterACancel) {
   home_.saves().CancelSync();
   home_.saves().BeginSynchronize(true, false);
   EXPECT_TRUE(PumpUntil([this] {
-    home_.saves().CancelSync();  // by an impatient player
+    home_.saves().CancelSync();  // may come at any time during the next run
     CallbackMgr::Instance().PeekEvents();
     return !told_.codes_.empty();
   }));
@@ -244,7 +265,7 @@ TEST_F(CloudSaves, GoOnAtOnceAfterACancel) {
   servers.SetFaults("[]");
 }
 
-TEST_F(CloudSaves, StayRemovedInTheGamesOwnFolder) {
+TEST_F(CloudSaves, RemovedFromTheGamesOwnFolderStayRemoved) {
   const std::string own[] = {NewFolder("own") + "/saves", NewFolder("own_away") + "/saves"};
   Machine home(NewFolder("fixed"), &told_, own[0]), away(NewFolder("fixed_away"), &told_, own[1]);
   for (const char* slot : {"/slot1", "/slot2"}) {
@@ -262,8 +283,9 @@ TEST_F(CloudSaves, StayRemovedInTheGamesOwnFolder) {
   EXPECT_EQ(away.Start(), kSDKErrorSyncConflict);
   EXPECT_EQ(away.Download(), 0u);
   EXPECT_FALSE(Common::FileExists(own[1] + "/slot2"));
-  EXPECT_EQ(Common::ReadFileToString(own[1] + "/slot3"), "only here");
-  ASSERT_TRUE(platform::DeleteFile(own[1] + "/slot3"));
+  EXPECT_FALSE(Common::FileExists(own[1] + "/slot3"))
+      << "a save that was given up would go up again";
+  EXPECT_EQ(FindAside(own[1], "slot3"), "only here");
   EXPECT_EQ(away.Start(), 0u);
 }
 
@@ -293,7 +315,7 @@ TEST_F(CloudSaves, WaitForTheDiskOfTheGamesOwnFolder) {
   EXPECT_EQ(Common::ReadFileToString(disk + "/slot"), "level 2");
 }
 
-TEST_F(CloudSaves, OfAnotherPlayerInTheGamesOwnFolderGiveWay) {
+TEST_F(CloudSaves, OfAnotherPlayerLeaveTheGamesOwnFolder) {
   const std::string own = NewFolder("own") + "/saves";
   Machine machine(NewFolder("fixed"), &told_, own);
   const auto write = [&](const std::string& text) {
@@ -314,7 +336,7 @@ TEST_F(CloudSaves, OfAnotherPlayerInTheGamesOwnFolderGiveWay) {
   EXPECT_EQ(machine.Start(), 0u);
 }
 
-TEST_F(CloudSaves, OfAnotherPlayerGiveWayAlsoAfterAFirstUploadThatBrokeOff) {
+TEST_F(CloudSaves, OfAnotherPlayerAreSetAsideAfterAFirstUploadThatBrokeOff) {
   const std::string own = NewFolder("own") + "/saves";
   Machine machine(NewFolder("fixed"), &told_, own);
   ASSERT_TRUE(Common::CreateDirectoryRecursively(own));
@@ -332,7 +354,7 @@ TEST_F(CloudSaves, OfAnotherPlayerGiveWayAlsoAfterAFirstUploadThatBrokeOff) {
   EXPECT_EQ(Common::ReadFileToString(own + '_' + std::to_string(kAda + 1) + "/slot1"), "Ben's");
 }
 
-TEST_F(CloudSaves, AreTheirPlayersAlsoWhereNobodyCanBeAsked) {
+TEST_F(CloudSaves, ChangeWithThePlayerWhileOffline) {
   const std::string own = NewFolder("own") + "/saves";
   Machine machine(NewFolder("fixed"), &told_, own);
   EXPECT_EQ(machine.Start(), 0u);
@@ -348,7 +370,7 @@ TEST_F(CloudSaves, AreTheirPlayersAlsoWhereNobodyCanBeAsked) {
   EXPECT_EQ(Common::ReadFileToString(own + "/slot1"), "Ada's");
 }
 
-TEST_F(CloudSaves, AreFoundAfterAFirstUploadThatBrokeOff) {
+TEST_F(CloudSaves, AreFoundOfflineAfterAFirstUploadThatBrokeOff) {
   home_.Save("slot1.sav", "level 1");
   EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
   SandboxHost::Instance().SetFaults(R"([{"do": "refuse", "path": "content_"}])");
@@ -357,13 +379,13 @@ TEST_F(CloudSaves, AreFoundAfterAFirstUploadThatBrokeOff) {
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);
   home_.Begin();
   EXPECT_EQ(home_.Start(), kSDKErrorSyncError);
-  EXPECT_EQ(StorageHvbHelper::Instance().GetStorageID(kExample), 0u) << "the work has none";
+  EXPECT_EQ(StorageHvbHelper::Instance().GetStorageID(kExample), 0u) << "the work has no saves yet";
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
   EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
   EXPECT_EQ(home_.Upload(), 0u);
 }
 
-TEST_F(CloudSaves, GoUpAfterAFirstUploadThatBrokeOff) {
+TEST_F(CloudSaves, ConflictAfterAFirstUploadThatBrokeOff) {
   home_.Save("slot1.sav", "home");
   EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
   SandboxHost::Instance().SetFaults(R"([{"do": "refuse", "path": "content_"}])");
@@ -372,12 +394,91 @@ TEST_F(CloudSaves, GoUpAfterAFirstUploadThatBrokeOff) {
   away_.Save("slot1.sav", "away");
   EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedUpload);
   EXPECT_EQ(away_.Upload(), 0u);
-  EXPECT_EQ(home_.Upload(), kSDKErrorUploadFailed) << "it must not replace what nobody has seen";
+  EXPECT_EQ(home_.Upload(), kSDKErrorUploadFailed)
+      << "the player has not seen the other machine's saves";
   EXPECT_EQ(home_.Start(), kSDKErrorSyncConflict);
   EXPECT_EQ(home_.Upload(), 0u);
 }
 
-TEST_F(CloudSaves, StayWhereARunningGameHasThem) {
+/// The parameter is the request that fails: then there is no work yet, or one without content.
+class FirstUpload : public CloudSaves, public testing::WithParamInterface<const char*> {};
+INSTANTIATE_TEST_SUITE_P(BreaksOff, FirstUpload, testing::Values("CreateSpaceWork", "content_"));
+
+TEST_P(FirstUpload, DoesNotBuryThatOfAnotherMachine) {
+  home_.Save("slot1.sav", "home");
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
+  away_.Save("slot1.sav", "away");
+  EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedUpload);
+  SandboxHost::Instance().SetFaults(R"([{"do": "refuse", "path": ")" + std::string(GetParam()) +
+                                    R"("}])");
+  EXPECT_EQ(away_.Upload(), kSDKErrorUploadFailed);
+  SandboxHost::Instance().SetFaults("[]");
+
+  EXPECT_EQ(home_.Upload(), 0u);
+  away_.Save("slot1.sav", "away, later");
+  EXPECT_EQ(away_.Exit(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(away_.Upload(), kSDKErrorUploadFailed) << "the player has not seen the saves of home";
+  EXPECT_TRUE(away_.saves().AsyncListRecentStorages());
+  EXPECT_EQ(told_.NextCode(), 0u);
+  EXPECT_EQ(away_.Upload(), kSDKErrorUploadFailed) << "listing versions is no check";
+  EXPECT_EQ(away_.Start(), kSDKErrorSyncConflict);
+  EXPECT_EQ(away_.Download(), 0u);
+  EXPECT_EQ(away_.Load("slot1.sav"), "home");
+}
+
+TEST_F(CloudSaves, AreFoundThoughTheServersOnceAnswerThatThereAreNone) {
+  home_.Save("slot1.sav", "level 1");
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(home_.Upload(), 0u);
+  SandboxHost::Instance().SetFaults(
+      R"([{"do": "answer", "path": "QuerySpaceWork", "times": 1, "answer": {"retcode": 0}}])");
+  EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);
+}
+
+TEST_F(CloudSaves, OfAKilledDownloadAreCompletedByTheNextStart) {
+  home_.Save("slot1.sav", "level 1");
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
+  const std::string uploaded = home_.Folder().root() + "files_description.json";
+  const std::string description = Common::ReadFileToString(uploaded);
+  EXPECT_EQ(home_.Upload(), 0u);
+  EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);
+  EXPECT_EQ(away_.Download(), 0u);
+  const SpaceWorkLocalPaths formal = PathsOf(away_).formal;
+  const std::string installed = away_.Folder().root() + "files_description.json";
+  ASSERT_TRUE(platform::ReplaceFile(installed, description));
+  ASSERT_TRUE(platform::MoveFile(formal.desc_file, formal.desc_file + "_orvanew"));
+  EXPECT_EQ(away_.Start(), 0u) << "the marks are those of the other machine";
+}
+
+TEST_F(CloudSaves, OfAKilledDownloadAreCompletedOfflineToo) {
+  const std::string own[] = {NewFolder("own") + "/saves", NewFolder("own_away") + "/saves"};
+  Machine home(NewFolder("fixed"), &told_, own[0]), away(NewFolder("fixed_away"), &told_, own[1]);
+  ASSERT_TRUE(Common::CreateDirectoryRecursively(own[0]));
+  for (const char* slot : {"/slot1", "/slot2"}) {
+    ASSERT_TRUE(platform::ReplaceFile(own[0] + slot, "level 2"));
+  }
+  EXPECT_EQ(home.Start(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(home.Upload(), 0u);
+  EXPECT_EQ(away.Start(), kSDKErrorSyncNeedDownload);
+  EXPECT_EQ(away.Download(), 0u);
+
+  const WorkPaths paths = PathsOf(away);
+  ASSERT_TRUE(platform::MoveFile(paths.formal.desc_file, paths.formal.desc_file + "_orvanew"));
+  ASSERT_TRUE(Common::CreateDirectoryRecursively(paths.temp.content_dir));
+  ASSERT_TRUE(platform::MoveFile(own[1] + "/slot2", paths.temp.content_dir + "slot2"));
+  ASSERT_TRUE(platform::ReplaceFile(own[1] + "/slot2", "level 1"));
+  OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);
+  away.Begin();
+  EXPECT_EQ(away.Start(), kSDKErrorSyncError);
+  EXPECT_EQ(Common::ReadFileToString(own[1] + "/slot2"), "level 2");
+  OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
+  EXPECT_EQ(away.Start(), 0u);
+
+  for (const char* slot : {"/slot1", "/slot2"}) ASSERT_TRUE(platform::DeleteFile(own[1] + slot));
+  EXPECT_EQ(away.Exit(), kSDKErrorSyncNeedDownload);
+}
+
+TEST_F(CloudSaves, AreNotMovedWhileTheGameRuns) {
   const auto run_game = [](bool runs) {
     NamedPipeMgr::Instance().SetGameProcess(kExample, std::vector<uint32_t>(runs ? 1 : 0, 7));
   };
@@ -391,24 +492,24 @@ TEST_F(CloudSaves, StayWhereARunningGameHasThem) {
   EXPECT_EQ(home_.Load("slot1.sav"), "level 1");
   run_game(false);
   EXPECT_EQ(home_.Upload(), 0u);
-  run_game(true);  // in the work's folder
+  run_game(true);  // by now the saves lie in the work's folder
   home_.Save("slot1.sav", "level 2");
   EXPECT_EQ(home_.Upload(), 0u);
   EXPECT_EQ(home_.Download(), kSDKErrorDownloadFailed);
   run_game(false);
 }
 
-TEST_F(CloudSaves, OfACrashedGameWaitForThePlayer) {
+TEST_F(CloudSaves, OfACrashedGameAreReportedOnce) {
   home_.Save("slot1.sav", "level 1");
   EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
   EXPECT_EQ(home_.Upload(), 0u);
   home_.Save("slot1.sav", "lev");
   ASSERT_TRUE(SaveGameCrashIdentify(home_.root() + "/cloud_storage", kExample));
   EXPECT_EQ(home_.Exit(), kSDKErrorGameCrash);
-  EXPECT_EQ(home_.Exit(), kSDKErrorSyncNeedUpload) << "asked once";
+  EXPECT_EQ(home_.Exit(), kSDKErrorSyncNeedUpload) << "a crash is reported once";
 }
 
-TEST_F(CloudSaves, StayWithTheirPlayerWhenAnotherOneComes) {
+TEST_F(CloudSaves, AreNotUploadedOnceAnotherPlayerSignsIn) {
   home_.Save("slot1.sav", "level 1");
   EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
   SandboxHost::Instance().SetFaults(R"([{"do": "delay", "seconds": 60, "op": "upload"}])");
@@ -417,11 +518,11 @@ TEST_F(CloudSaves, StayWithTheirPlayerWhenAnotherOneComes) {
   StorageHvbHelperImpl::Instance().ForgetPlayer();
   EXPECT_EQ(told_.NextCode(), kSDKErrorUploadFailed);
   EXPECT_EQ(StorageHvbHelper::Instance().GetStorageID(kExample), 0u)
-      << "it would be the next one's";
+      << "the next player would get these saves";
   SandboxHost::Instance().SetFaults("[]");
 }
 
-TEST(LocalSavesTest, CanBeAskedForTheirSizeMeanwhile) {
+TEST(LocalSavesTest, TellTheirSizeWhileTheirFolderChanges) {
   OrvaSDKGlobal::Instance().SetOrvaSDKType(kPlatformSide);
   RemoteStorageGameInfo info;
   const std::string root = NewFolder("asked");
@@ -445,7 +546,7 @@ TEST(LocalSavesTest, CanBeAskedForTheirSizeMeanwhile) {
   asker.join();
 }
 
-TEST(LocalSavesTest, StayMarkedWhenTheyAreWrittenWhileAnUploadEnds) {
+TEST(LocalSavesTest, StayMarkedWhenTheGameWritesAtTheEndOfAnUpload) {
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);  // no server runs
   RemoteStorageGameInfo info;
   const std::string root = NewFolder("written");
@@ -463,7 +564,7 @@ TEST(LocalSavesTest, StayMarkedWhenTheyAreWrittenWhileAnUploadEnds) {
     std::thread upload(
         [&, before = saves.GetFileStates()] { saves.SetFilesToNormal(before, 0, true); });
     std::this_thread::sleep_for(std::chrono::microseconds(random() % 2000));
-    log->Write("on", 2, nullptr);  // and who is killed now never closes it
+    log->Write("on", 2, nullptr);  // the save must be marked although it is not closed
     IOrvaFile* const slot = helper.CreateFile("slot", nullptr);
     slot->Write("whole", 5, nullptr);
     slot->Release();

@@ -1,4 +1,4 @@
-// One player's saves on machines, which are folders here.
+// For tests of saves on several machines, each of which is a folder.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -19,7 +19,7 @@
 
 namespace pelmo {
 
-/// Empty, or still to be made. It goes with this process.
+/// The path of a folder that does not exist yet. It is removed when the process ends.
 inline std::string NewFolder(const std::string& name) {
   static const platform::TestFolder all;
   std::filesystem::remove_all(all / name);
@@ -30,7 +30,7 @@ inline constexpr uint32_t kEvents[] = {kStorageBeginSyncResult, kStorageDownload
                                        kStorageUploadResult, kStorageListRecentVersionResult,
                                        kStorageSyncSpecifiedVersionResult};
 
-/// What was told, one at a time.
+/// Collects the codes of the synchronisers' events, in their order.
 class Told : public IOrvaEvent {
  public:
   Told() {
@@ -75,13 +75,13 @@ class Told : public IOrvaEvent {
 
 class Machine {
  public:
-  /// With `own_folder`, the game keeps its saves there itself.
+  /// `own_folder` is for a game that keeps its saves in a folder of its own.
   Machine(std::string folder, Told* told, std::string own_folder = "", OrvaID player = kAda)
       : root_(std::move(folder)), own_folder_(std::move(own_folder)), told_(*told) {
     Begin(player);
   }
 
-  /// A new process of the platform's.
+  /// As after a restart of the platform's program, which knows nothing of earlier runs.
   void Begin(OrvaID player = kAda) {
     saves_ = std::make_shared<OrvaRemoteStorageImpl>();
     RemoteStorageGameInfo info;
@@ -101,9 +101,9 @@ class Machine {
   OrvaRemoteStorageImpl& saves() { return *saves_; }
   const std::string& root() const { return root_; }
 
-  /// Where the saves lie now.
+  /// The folder in which the game finds its saves: the work's, as soon as there is one.
   StorageFolder Folder() const { return StorageFolder(ContentRoot()); }
-  // As the game does it there.
+  // What the storage helper does when the game writes or removes a save.
   void Save(const std::string& name, const std::string& text) {
     StorageFolder folder(ContentRoot());
     ASSERT_TRUE(Common::CreateParentFolder(folder.GetFileFullPath(name)));
@@ -121,7 +121,7 @@ class Machine {
   std::string Load(const std::string& name) const {
     return Common::ReadFileToString(Folder().GetFileFullPath(name));
   }
-  /// Whether the game finds such a save in its list.
+  /// Whether the game's list of saves has this one.
   bool Knows(const std::string& name) const { return Folder().Find(name).has_value(); }
 
  private:

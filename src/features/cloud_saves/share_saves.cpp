@@ -17,7 +17,7 @@
 namespace pelmo {
 namespace {
 
-/// Nothing but the saves: other works and their backups may lie in the same folder.
+/// Lists the saves one by one, since other works and their backups may lie in the same folder.
 void GiveSaves(StorageFolder& saves, SpaceWork* work) {
   OrvaArray<OrvaBaseString> paths;
   saves.ForEachFile([&](const std::string& name, const platform::FileInfo&) {
@@ -49,7 +49,7 @@ SpaceWork* NewWork(const OrvaShareStorageToSpaceWorkOption& option, StorageFolde
   return work;
 }
 
-/// Waits for the work's own event, and tells the game in its words.
+/// Turns the event of the work's upload into the one that the game waits for.
 class SavesShare final : public IOrvaEvent {
  public:
   static SavesShare& Instance() {
@@ -85,7 +85,7 @@ class SavesShare final : public IOrvaEvent {
 
   SavesShare() { CallbackMgr::Instance().AddCallback(kSyncSpaceWorkResult, this); }
 
-  /// Empty while another share runs.
+  /// The tag of the new work's upload; empty while another share is under way.
   std::string Claim(const std::string& user_data) {
     return running_.With([&](Share& share) -> std::string {
       if (!share.tag.empty()) return {};

@@ -1,11 +1,11 @@
-// Sharing the player's saves with others, as a work of his.
+// Shares the player's saves with other players, as a new work.
 #pragma once
 
 #include "orva/storage.h"
 
 namespace pelmo {
 
-/// All saves of the game that runs, one share at a time. Answered by a
+/// Takes all saves of the game that runs. Fails while an earlier call is under way. Answered by a
 /// `ShareStorageToSpaceWorkResult`.
 OrvaResult ShareSavesToSpaceWork(const OrvaShareStorageToSpaceWorkOption& option,
                                  const OrvaBaseString& user_data);

@@ -36,7 +36,7 @@ struct SharedTold : IOrvaEvent {
   std::optional<ShareStorageToSpaceWorkResult> last;
 };
 
-TEST(SharedSaves, AreAWorkOfThePlayers) {
+TEST(SharedSaves, BecomeAWorkOfThePlayer) {
   const WorkCaller ada = AdaCalls();
   const platform::TestFolder folder;
   CommonInfo& common = CommonInfo::Instance();

@@ -11,7 +11,6 @@
 #include "codec/digest.h"
 #include "orva/share/proto/cs/storage_message.pb.h"
 #include "platform/clock.h"
-#include "service/qos.h"
 #include "tasks/stop.h"
 #include "work_records/work_caller.h"
 
@@ -24,11 +23,11 @@ using platform::File;
 using platform::Share;
 
 constexpr uint64_t kBlockSize = 512'000;
-constexpr uint64_t kSpareBlocks = 20;  // that a file may need beside those that it consists of
+constexpr uint64_t kSpareBlocks = 20;  // a file may take so many more requests than it has blocks
 constexpr int kAttempts = 3;
 constexpr uint32_t kBlockTimeout = 60;
 
-// The service's own answers.
+// Return codes of the service.
 constexpr int32_t kFolderExists = -45018, kFolderExistsToo = -45043;
 constexpr int32_t kNoSuchPath = -45077, kNoSuchFolder = -45078;
 
@@ -37,10 +36,6 @@ bool IsMissing(int32_t retcode) { return retcode == kNoSuchPath || retcode == kN
 template <size_t size>
 std::string RawText(const std::array<uint8_t, size>& digest) {
   return {digest.begin(), digest.end()};
-}
-
-int32_t MillisecondsSince(uint64_t tick) {
-  return static_cast<int32_t>(platform::TickCount() - tick);
 }
 
 StorageService::Folder ToFolder(const ::orva::ListResponse& response) {
@@ -57,7 +52,7 @@ StorageService::Folder ToFolder(const ::orva::ListResponse& response) {
 
 }  // namespace
 
-enum StorageService::Step : int32_t {
+enum StorageService::Step : uint32_t {
   kDone = 0,
   kFolderNotMade = 8,
   kTargetNotOpened = 10,
@@ -126,7 +121,7 @@ std::optional<StorageService::Folder> StorageService::DolistDir(const std::strin
   request.set_count(10);
   request.set_order(true);
   const bool came = Ask(kCall, &request, &response);
-  Report({3, came ? kDone : kDirNotListed});
+  Report(StorageReport::kFolderListed, came ? kDone : kDirNotListed);
   return came ? std::optional(ToFolder(response)) : std::nullopt;
 }
 
@@ -139,7 +134,7 @@ bool StorageService::DoDirCreate(const std::string& path) const {
   request.set_path(path);
   request.set_to_over_write(false);
   const bool came = Ask(kCall, &request, &response);
-  Report({1, came ? kDone : kDirNotCreated});
+  Report(StorageReport::kFolderCreated, came ? kDone : kDirNotCreated);
   const int32_t retcode = response.retcode();
   return came && (retcode == 0 || retcode == kFolderExists || retcode == kFolderExistsToo);
 }
@@ -151,7 +146,7 @@ std::string StorageService::DoVersionRequest() const {
   ::orva::QueryVersionRequest request;
   ::orva::QueryVersionResponse response;
   const bool came = Ask(kCall, &request, &response);
-  Report({5, came ? kDone : kNoVersion});
+  Report(StorageReport::kVersionGiven, came ? kDone : kNoVersion);
   return came && response.version_number() != 0 ? std::to_string(response.version_number()) : "";
 }
 
@@ -165,7 +160,7 @@ std::optional<StorageService::Ticket> StorageService::DoFileCreate(const std::st
   uint64_t size = 0;
   const auto sha = Sha1DigestOfFile(file);
   if (!sha || !Common::QueryFileSize(file, &size)) {
-    Report({2, kFileNotCreated});
+    Report(StorageReport::kFileAnnounced, kFileNotCreated);
     return ORVA_FAIL(std::nullopt,
                      "[OrvaRemoteStorageImpl::DoFileCreate] m_strCurUploadFile:{} is not exsit",
                      file);
@@ -179,7 +174,7 @@ std::optional<StorageService::Ticket> StorageService::DoFileCreate(const std::st
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
     ::orva::FileCreateResponse response;
     const bool came = Ask(kCall, &request, &response);
-    Report({2, came ? kDone : kFileNotCreated});
+    Report(StorageReport::kFileAnnounced, came ? kDone : kFileNotCreated);
     if (came && response.retcode() == 0) {
       return Ticket{response.check_key(), response.server_name(), response.server_port()};
     }
@@ -230,11 +225,10 @@ bool StorageService::DoUploadFile(const Ticket& ticket, const std::string& save,
                                   const std::string& file) const {
   const uint64_t start = platform::TickCount();
   const Step step = SendBlocks(ticket, file);
-  Report({7, step, MillisecondsSince(start), static_cast<int32_t>(Common::GetFileSize(file))},
-         save);
+  ReportFile(StorageReport::kFileSent, step, start, Common::GetFileSize(file), save);
   if (step == kDone) return true;
   return ORVA_FAIL(false, "[OrvaRemoteStorageImpl::OnUploadSuccess]error_code  is {}.",
-                   static_cast<int32_t>(step));
+                   static_cast<uint32_t>(step));
 }
 
 StorageService::Step StorageService::FetchRanges(const std::string& path, uint64_t size,
@@ -269,17 +263,20 @@ bool StorageService::DoDownloadFile(const std::string& save, const std::string& 
   const uint64_t start = platform::TickCount();
   const std::string name = EscapeServerPath(save);
   const Step step = FetchRanges(fmt::format("/{}/{}_{}", name, version, name), size, file);
-  Report({8, step, MillisecondsSince(start), static_cast<int32_t>(size)}, save);
+  ReportFile(StorageReport::kFileFetched, step, start, size, save);
   return step == kDone;
 }
 
-void StorageService::Report(std::vector<int32_t> integers, const std::string& save) const {
-  constexpr int32_t kStorageReport = 7354;
-  QosRecord record{.kind = kStorageReport,
-                   .integers = std::move(integers),
-                   .texts = {fmt::format("{};{}", game_, player_)}};
-  if (!save.empty()) record.texts.push_back(save);
-  Qos::Instance().Report(record);
+void StorageService::ReportDownloadStarts() const { Report(StorageReport::kDownloadStarts, kDone); }
+
+void StorageService::Report(StorageReport report, Step result) const {
+  ReportStorage(player_, game_, report, {result});
+}
+
+void StorageService::ReportFile(StorageReport report, Step result, uint64_t start, uint64_t size,
+                                const std::string& save) const {
+  const auto milliseconds = static_cast<uint32_t>(platform::TickCount() - start);
+  ReportStorage(player_, game_, report, {result, milliseconds, static_cast<uint32_t>(size)}, save);
 }
 
 }  // namespace pelmo

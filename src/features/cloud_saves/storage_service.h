@@ -1,8 +1,8 @@
-// The storage service, with the requests that saves need: a tree of folders and objects for each
-// player and game. An object is announced with its digest, and then sent in blocks, from where the
-// service wants them.
+// Requests to the storage service, which has a tree of folders and objects for each player and
+// game. An object is announced with its digest, and then sent in blocks. After each block the
+// service says where the next one begins.
 //
-// All of this blocks. Once the run has ended, nothing more is asked, and everything fails.
+// All requests block. Once the run has ended, none is sent any more, and each one fails.
 #pragma once
 
 #include <cstdint>
@@ -10,14 +10,14 @@
 #include <optional>
 #include <string>
 #include <utility>
-#include <vector>
 
+#include "cloud_saves/storage_reports.h"
 #include "orva/id.h"
 #include "service/server_call.h"
 
 namespace pelmo {
 
-/// Holds an object for each upload that is complete.
+/// In this folder each complete upload has an object, its label.
 inline constexpr const char* kLabelFolder = "orva_storage_sign_folder";
 
 class StorageService {
@@ -26,7 +26,7 @@ class StorageService {
       : player_(player), game_(game), has_ended_(std::move(has_ended)) {}
 
   struct Object {
-    std::string version;  // what its name begins with, up to a "_"
+    std::string version;  // the beginning of the object's name, up to a "_"
     uint64_t size = 0;
     bool is_complete = false;
   };
@@ -34,21 +34,21 @@ class StorageService {
     bool exists = false;
     std::optional<Object> newest;
   };
-  /// What an announced object is sent with.
+  /// The service's leave to send an object that was announced.
   struct Ticket {
     std::string check_key;
     std::string server_name;
     uint32_t server_port = 0;
   };
 
-  /// A top folder by its bare name. No answer when it cannot be found out.
+  /// Looks into a top folder, by its bare name. No answer when the request fails.
   std::optional<Folder> DoListRequest(const std::string& name) const;
-  /// Any folder by its path.
+  /// Looks into any folder, by its path.
   std::optional<Folder> DolistDir(const std::string& path) const;
   /// True also when it exists already.
   bool DoDirCreate(const std::string& path) const;
 
-  /// A new number for what is uploaded next; empty when there is none.
+  /// The version of the next upload, which is a new number each time; empty when the request fails.
   std::string DoVersionRequest() const;
   /// Announces `file` as "folder/name". The folder is made when it is missing.
   std::optional<Ticket> DoFileCreate(const std::string& folder, const std::string& name,
@@ -56,11 +56,11 @@ class StorageService {
   bool DoUploadFile(const Ticket& ticket, const std::string& save, const std::string& file) const;
   bool DoDownloadFile(const std::string& save, const std::string& version, uint64_t size,
                       const std::string& file) const;
-  void ReportDownloadStarted() const { Report({4, 0}); }
+  void ReportDownloadStarts() const;
 
  private:
-  /// Results of the single steps, as quality reports name them.
-  enum Step : int32_t;
+  /// How the single steps end, as quality reports name it.
+  enum Step : uint32_t;
 
   template <class Request, class Response>
   bool Ask(ServerCall call, Request* request, Response* response) const;
@@ -69,7 +69,10 @@ class StorageService {
   Step FetchRanges(const std::string& path, uint64_t size, const std::string& file) const;
   Step SendBlocks(const Ticket& ticket, const std::string& file) const;
 
-  void Report(std::vector<int32_t> integers, const std::string& save = {}) const;
+  void Report(StorageReport report, Step result) const;
+  /// For a file that was under way since the tick `start`.
+  void ReportFile(StorageReport report, Step result, uint64_t start, uint64_t size,
+                  const std::string& save) const;
 
   const OrvaID player_;
   const OrvaGameID game_;

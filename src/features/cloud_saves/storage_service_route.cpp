@@ -25,18 +25,6 @@ uint64_t NumberIn(const std::string& text) {
   return number ? number->value : 0;
 }
 
-StorageServiceRoute::Totals TotalsOf(const Descriptions& files) {
-  StorageServiceRoute::Totals totals;
-  for (const auto& [name, file] : files) {
-    if (file.NoUpload == "1" || file.Remove == "1") continue;
-    totals.has_files = true;
-    totals.size += NumberIn(file.Size);
-    totals.time_stamp =
-        std::max(totals.time_stamp, static_cast<uint32_t>(NumberIn(file.Timestamp)));
-  }
-  return totals;
-}
-
 bool HasSameContent(const std::string& path, const StorageFileDescription& file) {
   const std::string md5 = Md5HexOfFile(path);
   return !md5.empty() && platform::SameName(md5, file.Md5);
@@ -44,20 +32,20 @@ bool HasSameContent(const std::string& path, const StorageFileDescription& file)
 
 }  // namespace
 
-StorageServiceRoute::StorageServiceRoute(const RemoteStorageGameInfo& info,
-                                         std::function<bool()> has_ended)
-    : total_quota_(info.total_quota),
-      service_(info.user_id, info.game_id, std::move(has_ended)),
-      saves_(RootOf(info) + '\\'),
-      copy_root_(Common::GetParentFolder(RootOf(info)) + '\\' + std::to_string(info.user_id) +
-                 "_Copy"),
+StorageServiceRoute::StorageServiceRoute(const SyncSession& session)
+    : session_(session),
+      service_(session.game.user_id, session.game.game_id,
+               [&session] { return session.is_stopped || session.HasPlayerLeft(); }),
+      saves_(RootOf(session.game) + '\\'),
+      copy_root_(Common::GetParentFolder(RootOf(session.game)) + '\\' +
+                 std::to_string(session.game.user_id) + "_Copy"),
       copy_(copy_root_ + "\\cloud_storage\\"),
       description_file_(saves_.root() + kIniDescription) {}
 
 // ---- Both sides --------------------------------------------------------------------------------
 
-/// A name from elsewhere must not lead out of the saves, nor may it be one that means something
-/// else.
+/// A name in a description may come from anywhere. It must not lead out of the folder of the saves,
+/// nor mean something else in the INI file.
 void StorageServiceRoute::DropUnfitNames(Descriptions* files) const {
   std::erase_if(*files, [this](const auto& entry) {
     const std::string& name = entry.first;
@@ -114,9 +102,9 @@ std::optional<StorageServiceRoute::Cloud> StorageServiceRoute::FetchDescription(
   return Cloud{.has_storage = true, .version = newest.version, .files = *std::move(files)};
 }
 
-SaveDifferences StorageServiceRoute::Compare(const Descriptions& local, const Cloud& cloud) {
+SaveDifferences StorageServiceRoute::Differences(const Descriptions& local, const Cloud& cloud) {
   SaveDifferences differences = CompareDescriptions(local, cloud.files);
-  // What is there cannot be fetched by anybody.
+  // No machine can fetch saves without a version: only an upload helps.
   if (cloud.has_storage && cloud.version.empty()) differences.has_pending_upload = true;
   return differences;
 }
@@ -138,7 +126,19 @@ std::optional<StorageServiceRoute::Cloud> StorageServiceRoute::LookAtCloud(
   return Cloud{.has_storage = true, .version = {}, .files = {}};
 }
 
-uint32_t StorageServiceRoute::CheckStatus() {
+bool StorageServiceRoute::CheckStatus(StorageBeginSyncResult* result) {
+  result->code = Compare();
+  if (session_.is_stopped) return false;
+  const Totals cloud = CloudTotals(), local = LocalTotals();
+  result->has_server_file = cloud.has_files;
+  result->server_file_size = cloud.size;
+  result->server_time_stamp = cloud.time_stamp;
+  result->has_local_file = local.has_files;
+  result->local_file_size = local.size;
+  return true;
+}
+
+uint32_t StorageServiceRoute::Compare() {
   changed_.Set({});
   const auto labels = service_.DoListRequest(kLabelFolder);
   if (!labels) return kSDKErrorSyncError;
@@ -146,7 +146,7 @@ uint32_t StorageServiceRoute::CheckStatus() {
   if (!cloud_) return kSDKErrorDownloadFailed;
   const auto local = ReadLocal();
   if (!local) return kSDKErrorSyncError;
-  const SaveDifferences differences = Compare(*local, *cloud_);
+  const SaveDifferences differences = Differences(*local, *cloud_);
   changed_.Set(differences.changed);
   const uint32_t code = differences.Code();
   if (code != 0) return code;
@@ -159,16 +159,24 @@ uint32_t StorageServiceRoute::CheckStatus() {
   return 0;
 }
 
-StorageServiceRoute::Totals StorageServiceRoute::GetPellamLocalFileSize() {
+StorageServiceRoute::Totals StorageServiceRoute::TotalsOf(const Descriptions& files) {
+  Totals totals;
+  for (const auto& [name, file] : files) {
+    if (file.NoUpload == "1" || file.Remove == "1") continue;
+    totals.has_files = true;
+    totals.size += NumberIn(file.Size);
+    totals.time_stamp =
+        std::max(totals.time_stamp, static_cast<uint32_t>(NumberIn(file.Timestamp)));
+  }
+  return totals;
+}
+
+StorageServiceRoute::Totals StorageServiceRoute::LocalTotals() {
   return TotalsOf(ReadLocal().value_or(Descriptions()));
 }
 
-StorageServiceRoute::Totals StorageServiceRoute::GetPellamServerFileSize() const {
+StorageServiceRoute::Totals StorageServiceRoute::CloudTotals() const {
   return cloud_ ? TotalsOf(cloud_->files) : Totals();
-}
-
-uint32_t StorageServiceRoute::ChangedCount() const {
-  return static_cast<uint32_t>(changed_.Get().size());
 }
 
 uint64_t StorageServiceRoute::GetUsedSize() const {
@@ -181,12 +189,20 @@ uint64_t StorageServiceRoute::GetUsedSize() const {
 
 // ---- Download ----------------------------------------------------------------------------------
 
-uint32_t StorageServiceRoute::Download() {
-  const bool succeeded = FetchSaves();
-  DeleteCopy();
-  if (!succeeded) return kSDKErrorDownloadFailed;
-  cloud_.reset();
-  return 0;
+bool StorageServiceRoute::Download(StorageDownloadResult* result) {
+  session_.FireSyncProgress(0, 0);
+  result->code = kSDKErrorDownloadFailed;
+  if (!session_.IsGameRunning()) {
+    if (FetchSaves()) {
+      cloud_.reset();
+      result->code = 0;
+    }
+    DeleteCopy();
+  }
+  if (session_.is_stopped) return false;
+  session_.FireSyncProgress(100, 0);
+  result->file_count = ChangedCount();
+  return true;
 }
 
 bool StorageServiceRoute::FetchSaves() {
@@ -205,13 +221,13 @@ bool StorageServiceRoute::FetchSaves() {
     return ORVA_FAIL(
         false, "[OrvaRemoteStorageImpl::OnListRequstSuccess] last upload file is not complete");
   }
-  service_.ReportDownloadStarted();
+  service_.ReportDownloadStarts();
   const auto cloud = FetchDescription(*folder->newest);
   const auto local = cloud ? ReadLocal() : std::nullopt;
   if (!local) return false;
 
-  std::vector<std::string> names = Compare(*local, *cloud).download;
-  for (const auto& [name, file] : cloud->files) {  // the player wants back what he has removed
+  std::vector<std::string> names = Differences(*local, *cloud).download;
+  for (const auto& [name, file] : cloud->files) {  // saves that were removed here come back
     if (file.NoUpload != "1" && !Common::FileExists(saves_.GetFileFullPath(name)) &&
         std::ranges::find(names, name) == names.end()) {
       names.push_back(name);
@@ -220,7 +236,7 @@ bool StorageServiceRoute::FetchSaves() {
   changed_.Set(names);
 
   Descriptions files = cloud->files;
-  for (const auto& [name, file] : *local) {  // what only this machine has still waits
+  for (const auto& [name, file] : *local) {  // saves that only this machine has wait for an upload
     const bool stays = !file.is_removed() && (file.Modify == "1" || file.NoUpload == "1");
     if (stays && std::ranges::find(names, name) == names.end()) files[name] = file;
   }
@@ -243,7 +259,8 @@ bool StorageServiceRoute::FetchFiles(const std::vector<std::string>& names,
   });
 }
 
-/// The description comes last: until then the next check finds the same saves to fetch.
+/// The INI description is written last: after a failure the next check finds the same saves to
+/// fetch.
 bool StorageServiceRoute::TakeSaves(const std::vector<std::string>& names, Descriptions files) {
   std::vector<platform::PathText> fetched, places;
   for (const std::string& name : names) {

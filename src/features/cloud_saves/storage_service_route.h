@@ -1,13 +1,13 @@
-// The older way of saves to the cloud, which one game still goes: the storage service keeps them
-// file by file, each version as an object of its own, and an INI file that describes them. What an
-// upload has brought counts once its label is there, the last object of all.
+// Stores the saves of a game in the storage service, as one old game still does. The service keeps
+// each version of each save as an object of its own, and an INI file that describes all of them. An
+// upload takes effect with its last object, the label.
 //
-// Files arrive in a folder of their own beside the saves, and leave from there. The game works with
-// the storage helper and its description; what waits there to be uploaded is looked up each time.
+// Uploads first copy the saves into a folder beside them, and downloads first write to that folder.
+// The INI file on this machine describes the saves that the cloud had after the last transfer. The
+// storage helper's description tells what the game has changed since, so each run reads it again.
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -15,48 +15,47 @@
 
 #include "base/guarded.h"
 #include "cloud_saves/ini_description.h"
+#include "cloud_saves/saves_route.h"
 #include "cloud_saves/storage_service.h"
-#include "orva/remote_storage.h"
+#include "cloud_saves/sync_session.h"
 #include "storage/storage_folder.h"
 
 namespace pelmo {
 
 inline constexpr OrvaGameID kStorageServiceGame = 2000001;
 
-class StorageServiceRoute {
+class StorageServiceRoute final : public SavesRoute {
  public:
-  /// `has_ended` is asked while something runs: whether that is to go no further.
-  StorageServiceRoute(const RemoteStorageGameInfo& info, std::function<bool()> has_ended);
+  explicit StorageServiceRoute(const SyncSession& session);
 
-  // Runs: they block, and answer 0 or an `OrvaStorageSyncCode`.
-  uint32_t CheckStatus();
-  uint32_t Download();
-  uint32_t Upload();
-
-  struct Totals {
-    bool has_files = false;
-    uint64_t size = 0;
-    uint32_t time_stamp = 0;  // of the newest file
-  };
-  Totals GetPellamLocalFileSize();
-  Totals GetPellamServerFileSize() const;
-
-  /// Saves that the last run was about. Any thread may ask.
-  uint32_t ChangedCount() const;
-  uint64_t GetUsedSize() const;
+  bool CheckStatus(StorageBeginSyncResult* result) override;
+  bool Download(StorageDownloadResult* result) override;
+  bool Upload(StorageUploadResult* result) override;
+  /// Counts only the saves of the last transfer.
+  uint64_t GetUsedSize() const override;
 
  private:
-  /// What the cloud has, as it was when somebody looked.
+  /// The content of the cloud when a run has looked at it.
   struct Cloud {
     bool has_storage = false;
     std::string version;  // of its description; empty without one
     Descriptions files;
   };
 
+  struct Totals {
+    bool has_files = false;
+    uint64_t size = 0;
+    uint32_t time_stamp = 0;  // of the newest file
+  };
+  static Totals TotalsOf(const Descriptions& files);
+  Totals LocalTotals();
+  Totals CloudTotals() const;
+
+  uint32_t Compare();
   std::optional<Cloud> LookAtCloud(const StorageService::Folder& labels);
   std::optional<Cloud> FetchDescription(const StorageService::Object& newest);
   std::optional<Descriptions> ReadLocal();
-  static SaveDifferences Compare(const Descriptions& local, const Cloud& cloud);
+  static SaveDifferences Differences(const Descriptions& local, const Cloud& cloud);
   void DropUnfitNames(Descriptions* files) const;
   void DeleteCopy();
 
@@ -71,22 +70,25 @@ class StorageServiceRoute {
   bool CreateLabel();
   void SetFilesToNormal(const Descriptions& sent);
 
-  const uint64_t total_quota_;
+  uint32_t ChangedCount() const { return static_cast<uint32_t>(changed_.Get().size()); }
+
+  const SyncSession& session_;
   const StorageService service_;
   StorageFolder saves_;
-  const std::string copy_root_;  // with nothing else in it
+  const std::string copy_root_;  // removed after each transfer
   const StorageFolder copy_;
   const std::string description_file_;
 
-  std::optional<Cloud>
-      cloud_;  // as the player knows it; none once he has been given what he wanted
-  std::string staged_version_;  // of the cloud's description that lies in `copy_`
+  /// The content of the cloud that the last check has reported to the player. Reset after the next
+  /// transfer.
+  std::optional<Cloud> cloud_;
+  std::string staged_version_;  // the version of the cloud's description in `copy_`
   Guarded<std::vector<std::string>> changed_;
 
-  // Of an upload.
+  // Data of an upload.
   std::string upload_version_;
   bool knows_root_ = false;
-  std::map<std::string, int64_t> copied_;  // when each save was last written before it was copied
+  std::map<std::string, int64_t> copied_;  // the write times of the saves before they were copied
 };
 
 }  // namespace pelmo

@@ -1,4 +1,4 @@
-// One player's saves on two machines, which are two folders here, by way of the storage service.
+// Saves of one player on two machines, carried by the storage service. Each machine is a folder.
 #include "cloud_saves/storage_service_route.h"
 
 #include <gtest/gtest.h>
@@ -11,7 +11,7 @@
 namespace pelmo {
 namespace {
 
-/// Where the game with the older way is played.
+/// A machine for the one game that uses the storage service.
 class OldMachine {
  public:
   OldMachine(OrvaID player, const std::string& name, Told* told)
@@ -38,7 +38,7 @@ class OldMachine {
   uint32_t Download() { return saves_->SynClientFromSvr(), told_.NextCode(); }
   OrvaRemoteStorageImpl& saves() { return *saves_; }
 
-  /// As the storage helper does for the game.
+  /// What the storage helper does when the game writes a save.
   void Save(const std::string& name, const std::string& text) {
     ASSERT_TRUE(Common::CreateParentFolder(folder_.GetFileFullPath(name)));
     ASSERT_TRUE(platform::ReplaceFile(folder_.GetFileFullPath(name), text));
@@ -48,7 +48,7 @@ class OldMachine {
       files[name].Remove = "0";
     }));
   }
-  /// As games did it that know no helper.
+  /// Older games write the save and the INI description themselves.
   void SaveByItself(const std::string& name, const std::string& text) {
     ASSERT_TRUE(Common::CreateParentFolder(folder_.GetFileFullPath(name)));
     ASSERT_TRUE(platform::ReplaceFile(folder_.GetFileFullPath(name), text));
@@ -59,7 +59,7 @@ class OldMachine {
     platform::DeleteFile(folder_.GetFileFullPath(name));
     ASSERT_TRUE(folder_.Change([&](Descriptions& files) { files[name].Remove = "1"; }));
   }
-  /// What the game finds; "none" for a save that it cannot open.
+  /// The text of a save as the game reads it; "none" when the game can't open it.
   std::string Load(const std::string& name) {
     const auto file = folder_.Find(name);
     if (!file || file->is_removed()) return "none";
@@ -89,7 +89,7 @@ class StorageServiceSaves : public testing::Test {
     ServiceInvoke::SetGameTicket(old_ticket_);
   }
 
-  /// What the service was asked since the last time: "List QueryVersion".
+  /// The requests to the service since the last call, such as "List QueryVersion ".
   std::string Requests() {
     const Json::Value all = servers_.AskJson("/sandbox/requests");
     std::string methods;
@@ -110,8 +110,8 @@ class StorageServiceSaves : public testing::Test {
   OldMachine home_{player_, "home", &told_}, away_{player_, "away", &told_};
 };
 
-TEST_F(StorageServiceSaves, FollowThePlayer) {
-  EXPECT_EQ(home_.Check(), 0u) << "there is nothing anywhere";
+TEST_F(StorageServiceSaves, ReachThePlayersOtherMachine) {
+  EXPECT_EQ(home_.Check(), 0u) << "neither side has saves";
   home_.Save("a.sav", "level 1");
   home_.Save("empty.sav", "");
   Requests();
@@ -128,12 +128,12 @@ TEST_F(StorageServiceSaves, FollowThePlayer) {
   EXPECT_EQ(away_.Check(), kSDKErrorSyncNeedDownload);
   Requests();
   EXPECT_EQ(away_.Download(), 0u);
-  EXPECT_EQ(Requests(), "List DownLoadFile ") << "it has the description";
+  EXPECT_EQ(Requests(), "List DownLoadFile ") << "the check has fetched the description already";
   EXPECT_EQ(away_.Load("a.sav"), "level 1");
   EXPECT_EQ(away_.Load("empty.sav"), "");
   EXPECT_EQ(away_.Check(), 0u);
 
-  for (int level = 2; level < 12; ++level) {  // the tenth version too is a later one
+  for (int level = 2; level < 12; ++level) {  // versions are numbers: 10 comes after 9
     home_.Save("folder\\b.sav", "level " + std::to_string(level));
     EXPECT_EQ(home_.Check(), kSDKErrorSyncNeedUpload);
     EXPECT_EQ(home_.Upload(), 0u);
@@ -144,9 +144,9 @@ TEST_F(StorageServiceSaves, FollowThePlayer) {
   }
 }
 
-TEST_F(StorageServiceSaves, AskWhenBothSidesHaveChanged) {
+TEST_F(StorageServiceSaves, ConflictWhenBothMachinesHaveChangedThem) {
   home_.Save("a.sav", "first");
-  EXPECT_EQ(home_.Upload(), 0u) << "without a check before";
+  EXPECT_EQ(home_.Upload(), 0u) << "no check is needed before the first upload";
   EXPECT_EQ(away_.Check(), kSDKErrorSyncNeedDownload);
   EXPECT_EQ(away_.Download(), 0u);
 
@@ -155,18 +155,19 @@ TEST_F(StorageServiceSaves, AskWhenBothSidesHaveChanged) {
   EXPECT_EQ(home_.Check(), kSDKErrorSyncNeedUpload);
   away_.Save("a.sav", "away");
   EXPECT_EQ(away_.Upload(), 0u);
-  EXPECT_EQ(home_.Upload(), kSDKErrorUploadFailed) << "it must not replace what nobody has seen";
+  EXPECT_EQ(home_.Upload(), kSDKErrorUploadFailed)
+      << "the player has not seen the other machine's saves";
   EXPECT_EQ(home_.Upload(), kSDKErrorUploadFailed);
   EXPECT_EQ(home_.Check(), kSDKErrorSyncConflict);
   EXPECT_EQ(home_.Load("a.sav"), "home");
 
-  EXPECT_EQ(home_.Download(), 0u) << "as the player decides";
+  EXPECT_EQ(home_.Download(), 0u) << "the player has decided for the cloud's saves";
   EXPECT_EQ(home_.Load("a.sav"), "away");
   EXPECT_EQ(home_.Load("only here.sav"), "home");
-  EXPECT_EQ(home_.Check(), kSDKErrorSyncNeedUpload) << "the cloud lacks that one";
+  EXPECT_EQ(home_.Check(), kSDKErrorSyncNeedUpload) << "the cloud lacks 'only here.sav'";
 }
 
-TEST_F(StorageServiceSaves, ComeFromGamesThatKnowNoHelper) {
+TEST_F(StorageServiceSaves, WrittenWithoutTheStorageHelperAreUploaded) {
   home_.SaveByItself("a.sav", "level 1");
   EXPECT_EQ(home_.Check(), kSDKErrorSyncNeedUpload);
   EXPECT_EQ(home_.Upload(), 0u);
@@ -185,7 +186,7 @@ TEST_F(StorageServiceSaves, StayRemoved) {
   EXPECT_EQ(home_.Upload(), kSDKErrorUploadFailed);
   servers_.SetFaults("[]");
   home_.Begin();
-  EXPECT_EQ(home_.Check(), kSDKErrorSyncNeedUpload) << "a failure forgets nothing";
+  EXPECT_EQ(home_.Check(), kSDKErrorSyncNeedUpload) << "the removal still has to reach the cloud";
   EXPECT_EQ(home_.Upload(), 0u);
   EXPECT_EQ(home_.Check(), 0u);
   EXPECT_EQ(away_.Download(), 0u);
@@ -193,14 +194,14 @@ TEST_F(StorageServiceSaves, StayRemoved) {
   EXPECT_EQ(away_.Load("b.sav"), "b");
 }
 
-TEST_F(StorageServiceSaves, GoOnWhereTheyWereCut) {
+TEST_F(StorageServiceSaves, AreCarriedCompletelyAfterAnInterruption) {
   std::string large(1'024'001, 'x');
   for (size_t i = 0; i < large.size(); i += 997) large[i] = static_cast<char>(i);
   home_.Save("large.sav", large);
   servers_.SetFaults(R"([{"do": "refuse", "path": "UploadFile", "after": 2}])");
   EXPECT_EQ(home_.Check(), kSDKErrorSyncNeedUpload);
   EXPECT_EQ(home_.Upload(), kSDKErrorUploadFailed);
-  EXPECT_EQ(away_.Check(), 0u) << "half an upload is none";
+  EXPECT_EQ(away_.Check(), 0u) << "an upload without its label does not count";
 
   servers_.SetFaults("[]");
   Requests();
@@ -212,11 +213,11 @@ TEST_F(StorageServiceSaves, GoOnWhereTheyWereCut) {
   servers_.SetFaults(R"([{"do": "refuse", "path": "DownLoadFile", "after": 1}])");
   EXPECT_EQ(away_.Download(), kSDKErrorDownloadFailed);
   servers_.SetFaults("[]");
-  EXPECT_EQ(away_.Download(), 0u) << "the same files again";
+  EXPECT_EQ(away_.Download(), 0u) << "the next download begins anew";
   EXPECT_TRUE(away_.Load("large.sav") == large);
 }
 
-TEST_F(StorageServiceSaves, NeedRoom) {
+TEST_F(StorageServiceSaves, BeyondTheQuotaAreRefused) {
   home_.Save("a.sav", "level 1");
   home_.SetQuota(7);
   uint32_t total = 0, available = 1;
@@ -229,7 +230,7 @@ TEST_F(StorageServiceSaves, NeedRoom) {
   EXPECT_EQ(home_.Upload(), 0u);
 }
 
-TEST_F(StorageServiceSaves, EndWithTheirPlayer) {
+TEST_F(StorageServiceSaves, AreNotUploadedOnceTheirPlayerHasLeft) {
   home_.Save("a.sav", "level 1");
   EXPECT_EQ(home_.Check(), kSDKErrorSyncNeedUpload);
   servers_.SetFaults(R"([{"do": "delay", "seconds": 1, "path": "QueryVersion", "times": 1}])");
@@ -239,15 +240,16 @@ TEST_F(StorageServiceSaves, EndWithTheirPlayer) {
   EXPECT_TRUE(PumpUntil([&] { return !(requests += Requests()).empty(); }));
   OrvaRemoteStorageImpl::OnPlayerLeaves();
   EXPECT_EQ(told_.NextCode(), kSDKErrorUploadFailed);
-  EXPECT_EQ(requests + Requests(), "QueryVersion ") << "nothing goes out in the next one's name";
+  EXPECT_EQ(requests + Requests(), "QueryVersion ")
+      << "no request may use the next player's ticket";
 }
 
-TEST_F(StorageServiceSaves, AnswerNothingOnceStopped) {
+TEST_F(StorageServiceSaves, FireNoEventForAStoppedRun) {
   servers_.SetFaults(R"([{"do": "delay", "seconds": 2, "path": "List", "times": 1}])");
   home_.saves().BeginSynchronize();
   home_.saves().SetRequestStopped(true);
-  // Until that run has ended, others are refused; then there is one answer more than questions if
-  // it has told something.
+  // Checks are refused until the stopped run has ended. An event of that run would then be left
+  // over.
   uint32_t code;
   while ((code = home_.Check()) == kSDKErrorSyncError) WaitForStop(std::chrono::milliseconds(10));
   EXPECT_EQ(code, 0u);

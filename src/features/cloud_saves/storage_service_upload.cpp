@@ -1,4 +1,4 @@
-// How saves go up to the storage service.
+// Uploads saves to the storage service.
 #include <ranges>
 #include <utility>
 
@@ -18,10 +18,14 @@ int64_t WriteTimeOf(const std::string& path) {
 
 }  // namespace
 
-uint32_t StorageServiceRoute::Upload() {
-  const uint32_t code = SendSaves();
+bool StorageServiceRoute::Upload(StorageUploadResult* result) {
+  session_.FireSyncProgress(0, 0);
+  result->code = SendSaves();
   DeleteCopy();
-  return code;
+  if (session_.is_stopped) return false;
+  session_.FireSyncProgress(100, 0);
+  result->file_count = ChangedCount();
+  return true;
 }
 
 uint32_t StorageServiceRoute::SendSaves() {
@@ -32,7 +36,7 @@ uint32_t StorageServiceRoute::SendSaves() {
   }
   const auto local = cloud_ ? ReadLocal() : std::nullopt;
   if (!local) return kSDKErrorUploadFailed;
-  const SaveDifferences differences = Compare(*local, *cloud_);
+  const SaveDifferences differences = Differences(*local, *cloud_);
   if (!is_known && !differences.download.empty()) {
     cloud_.reset();
     return ORVA_FAIL(uint32_t{kSDKErrorUploadFailed},
@@ -79,7 +83,7 @@ uint32_t StorageServiceRoute::SendFiles(const std::vector<std::string>& names,
     file.Md5 = Md5HexOfFile(path);
     file.Modify = "0";
     file.Timestamp = std::to_string(GetServerTime());
-    if (file.Size == "0") continue;  // who fetches it needs no more than the description
+    if (file.Size == "0") continue;  // an empty save is made from the description alone
     if (const uint32_t code = SendFile(name)) return code;
   }
   const std::string description = copy_.root() + kIniDescription;
@@ -97,14 +101,14 @@ uint32_t StorageServiceRoute::SendFile(const std::string& name) {
   const auto ticket =
       service_.DoFileCreate('/' + server_name + '/', upload_version_ + '_' + server_name, path);
   if (!ticket) return kSDKErrorUploadFailed;
-  if (GetUsedSize() >= total_quota_) {
+  if (GetUsedSize() >= session_.game.total_quota) {
     return ORVA_FAIL(uint32_t{kSDKErrorUploadTooBig},
                      "[OrvaRemoteStorageImpl::DoUploadFile] nVailableQuato <= 0");
   }
   return service_.DoUploadFile(*ticket, name, path) ? 0 : uint32_t{kSDKErrorUploadFailed};
 }
 
-/// Only where the cloud had no saves yet: else the folders are mostly there.
+/// For the first upload: later the folders are mostly there.
 bool StorageServiceRoute::PrepareFolder(const std::string& name) {
   const std::string folder = '/' + EscapeServerPath(name) + '/';
   if (!std::exchange(knows_root_, true)) {
@@ -116,7 +120,8 @@ bool StorageServiceRoute::PrepareFolder(const std::string& name) {
   return known && (known->exists || service_.DoDirCreate(folder));
 }
 
-/// Makes the upload count, unless another machine was faster: then the player is to be asked first.
+/// With its label the upload counts. When another machine has uploaded meanwhile there is none, and
+/// the next check asks the player.
 bool StorageServiceRoute::CreateLabel() {
   const std::string folder = std::string("/") + kLabelFolder + '/';
   const auto labels = service_.DolistDir(folder);
@@ -130,7 +135,8 @@ bool StorageServiceRoute::CreateLabel() {
                                copy_.root() + kIniDescription);
 }
 
-/// But for what the game has written or removed since it was copied.
+/// Marks the saves as uploaded, except those that the game has written or removed since they were
+/// copied.
 void StorageServiceRoute::SetFilesToNormal(const Descriptions& sent) {
   saves_.Change([&](Descriptions& files) {
     std::erase_if(files, [&](const auto& entry) {
@@ -143,7 +149,8 @@ void StorageServiceRoute::SetFilesToNormal(const Descriptions& sent) {
       }
     }
   });
-  // Who wrote before that was stored has still seen his mark.
+  // A game that wrote a save before this description was stored still saw its mark, and did not set
+  // it again: set it now.
   saves_.Change([&](Descriptions& files) {
     for (const auto& [name, write_time] : copied_) {
       const auto file = files.find(name);

@@ -49,7 +49,7 @@ uint32_t DecideAtExit(uint32_t check, uint32_t last_result) {
     case kSDKErrorUploadCanceled:
     case kSDKErrorGameCrash:
       return newer ? kSDKErrorSyncConflict : kSDKErrorSyncNeedUpload;
-    default:  // what the cloud has is still to come
+    default:  // the cloud's saves were never fetched
       return changed ? kSDKErrorSyncConflict : kSDKErrorSyncNeedDownload;
   }
 }

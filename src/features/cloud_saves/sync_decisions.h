@@ -1,4 +1,5 @@
-// What is to be done with saves that lie here and in the cloud. Nothing in here asks anybody.
+// Decides whether saves must be uploaded or downloaded, or are in conflict. The functions depend on
+// their arguments only.
 #pragma once
 
 #include <cstdint>
@@ -10,20 +11,19 @@
 
 namespace pelmo {
 
-/// What is known of both sides.
 struct SaveVersions {
-  std::string local;   // the version that this machine last had from the cloud, or gave it
-  std::string server;  // the cloud's
+  std::string local;   // of this machine's last upload or download
+  std::string server;  // of the saves in the cloud
   uint64_t server_size = 0;
-  /// Of this machine's files alone: 0, `kSDKErrorSyncConflict`, `...NeedDownload` or
-  /// `...NeedUpload`.
+  /// The state of this machine's files without regard to versions: 0, `kSDKErrorSyncConflict`,
+  /// `...NeedDownload` or `...NeedUpload`.
   uint32_t folder_status = 0;
 };
 
-/// For a game that keeps its saves in a folder of its own.
+/// The state of a game's own folder with its saves.
 struct FixedFolder {
-  OrvaID owner = 0;  // whose saves lie there; 0: nobody knows
-  OrvaID player = 0;
+  OrvaID owner = 0;           // the player whose saves lie there; 0 when unknown
+  OrvaID player = 0;          // the current player
   bool is_unchanged = false;  // since the last transfer
 
   bool is_anothers() const { return owner != 0 && owner != player; }
@@ -31,24 +31,25 @@ struct FixedFolder {
 
 uint32_t CompareVersion(const SaveVersions& versions, const std::optional<FixedFolder>& fixed);
 
-/// After the game, with the outcome of the last thing that was done.
+/// Returns the result of the check after a game. `check` is the result of the comparison, and
+/// `last_result` that of the last check or transfer.
 uint32_t DecideAtExit(uint32_t check, uint32_t last_result);
 
-/// The version behind this one.
+/// Returns the version of the next upload.
 std::string RaiseVersion(std::string_view version);
 
-/// How long a transfer still takes.
+/// Estimates the remaining time of a transfer.
 class LeftTime {
  public:
-  /// Seconds; nothing while there is no news, or nothing to compare them with. Ticks are those of
-  /// the clock, `last_progress` that of the work's last news.
+  /// Returns the remaining seconds. Returns nothing for the first bytes, and when no more have been
+  /// transferred since the last call. `last_progress` is the tick of the work's last progress.
   std::optional<uint32_t> Estimate(const OrvaSpaceWorkSyncProgress& progress,
                                    uint32_t last_progress, uint32_t now);
 
  private:
-  uint64_t finished_bytes_ = 0;  // when there was news last
-  uint32_t start_ = 0;
-  uint64_t last_ = 0;
+  uint64_t finished_bytes_ = 0;  // when they last grew
+  uint32_t start_ = 0;           // the tick from which the speed is counted
+  uint64_t last_ = 0;            // the last estimate
 };
 
 }  // namespace pelmo

@@ -8,7 +8,7 @@ namespace {
 constexpr uint32_t kNothing = 0, kConflict = kSDKErrorSyncConflict,
                    kDownload = kSDKErrorSyncNeedDownload, kUpload = kSDKErrorSyncNeedUpload;
 
-TEST(SyncDecisions, CompareBothSides) {
+TEST(SyncDecisions, CompareThisMachineWithTheCloud) {
   const struct {
     SaveVersions versions;
     std::optional<FixedFolder> fixed;
@@ -30,7 +30,7 @@ TEST(SyncDecisions, CompareBothSides) {
   }
 }
 
-TEST(SyncDecisions, AfterAGameTheLastOutcomeCounts) {
+TEST(SyncDecisions, HeedTheLastResultAfterAGame) {
   const struct {
     std::vector<uint32_t> last;
     uint32_t for_nothing, for_download, for_upload;
@@ -61,7 +61,7 @@ TEST(SyncDecisions, RaiseTheVersion) {
   for (const auto& [version, next] : cases) EXPECT_EQ(RaiseVersion(version), next) << version;
 }
 
-TEST(SyncDecisions, EstimateFromWhatHasCome) {
+TEST(SyncDecisions, EstimateTheTimeThatATransferStillTakes) {
   LeftTime left_time;
   const auto estimate = [&](uint64_t finished, uint32_t now) {
     const OrvaSpaceWorkSyncProgress progress{.finished_bytes = finished,
@@ -70,12 +70,13 @@ TEST(SyncDecisions, EstimateFromWhatHasCome) {
                                              .state = kOrvaSpaceWorkSyncStateDownloading};
     return left_time.Estimate(progress, 1000, now);
   };
-  EXPECT_EQ(estimate(100, 1100), std::nullopt) << "next to nothing";
-  EXPECT_EQ(estimate(1000, 1200), std::nullopt) << "the first news";
-  EXPECT_EQ(estimate(1000, 2000), std::nullopt) << "no news";
+  EXPECT_EQ(estimate(100, 1100), std::nullopt) << "too little for an estimate";
+  EXPECT_EQ(estimate(1000, 1200), std::nullopt) << "the first bytes";
+  EXPECT_EQ(estimate(1000, 2000), std::nullopt) << "no more bytes";
   EXPECT_EQ(estimate(10'000, 11'000), 90u);
   EXPECT_EQ(estimate(20'000, 11'000), (40u + 90u) / 2);
-  EXPECT_EQ(estimate(50'000, 11'000), (10u + 40u) / 2) << "with the last estimate, not what came";
+  EXPECT_EQ(estimate(50'000, 11'000), (10u + 40u) / 2)
+      << "the mean with the last estimate, not with the last answer";
   EXPECT_EQ(estimate(99'999, 11'000), (1u + 10u) / 2);
 }
 

@@ -1,10 +1,11 @@
-// Players, two machines, and everything that can go wrong: processes are killed at any moment, the
-// network goes away, players play here and there without waiting, follow each other in the middle
-// of an upload, go back to old versions, and decide one way or the other.
+// Several players on two machines, with everything that can go wrong: processes are killed at any
+// moment, the network fails, players change machines without waiting for uploads, sign in during
+// another player's upload, go back to old versions, and decide conflicts either way.
 //
-// Each game writes a line of its own into a save. After each round every line whose upload was
-// reported is in the cloud, in some version, and every other one is still on its machine, unless
-// its player gave it up. Saves that no other machine gets are there until their game removes them.
+// In each round a game writes a new line into a save. Afterwards every line whose upload was
+// reported is in some version in the cloud. Every other line is still on its machine, unless its
+// player gave it up. Saves that are never uploaded stay on their machine until the game removes
+// them.
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -30,7 +31,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// What a machine's process tells before it is gone: one word and a line of a save at a time.
+/// Carries reports from the process of a round to the test: one word and a line or a name each.
 class Reports {
  public:
   Reports() { EXPECT_EQ(pipe(ends_), 0); }
@@ -54,18 +55,18 @@ class Reports {
   int ends_[2];
 };
 
-/// Where somebody plays, and what he decides.
+/// What happens in one round.
 struct Evening {
   OrvaID player;
   std::string machine;
-  std::string own_folder;  // of a game that keeps its saves itself, for all players
+  std::string own_folder;  // for a game that keeps all players' saves in a folder of its own
   std::string line;
   bool is_offline;
-  bool keeps_local;  // where there is a question
-  bool goes_back;    // to some old version
-  bool uploads;      // else he just goes away
-  bool tidies_up;    // removes the saves that no other machine gets
-  int leaves_after;  // microseconds of the upload; 0: he waits
+  bool keeps_local;  // how the player decides a conflict
+  bool goes_back;    // to an old version of the saves
+  bool uploads;      // the saves, after the game
+  bool tidies_up;    // removes all saves that are never uploaded
+  int leaves_after;  // microseconds after the upload began; 0: the player waits for its end
 };
 
 class Game {
@@ -97,7 +98,7 @@ class Game {
     }
     return Write(Saves().CreateFile(name, nullptr), text);
   }
-  /// A save that no other machine gets.
+  /// Makes a save that is never uploaded.
   bool SaveHere(const std::string& name, const std::string& text) const {
     return own_folder_.empty() && Save(name, text) &&
            Saves().SetSyncFileOption(name, {.no_upload = true}) == kSuccess;
@@ -126,7 +127,7 @@ class Game {
   const std::string own_folder_;
 };
 
-/// The last lines: more than ever wait for an upload.
+/// Drops old lines, but keeps more than ever wait for an upload.
 std::string Append(std::string log, const std::string& line) {
   log += line + "\n";
   constexpr size_t kLongest = 1000;
@@ -141,7 +142,7 @@ void GoBack(Machine& machine, Told& told, const Reports& reports) {
   if (machine.saves().AsyncRevertStorageToVersion(version)) told.NextCode();
 }
 
-/// Look what is new, play, carry it to the cloud.
+/// A whole round: the check before the game, the game, the upload.
 void Play(const Evening& evening, const Reports& reports) {
   Told told;
   Machine machine(evening.machine, &told, evening.own_folder, evening.player);
@@ -180,8 +181,8 @@ void Play(const Evening& evening, const Reports& reports) {
 class Torture : public testing::Test {
  protected:
   struct Place {
-    std::set<std::string> waiting;  // lines that the cloud need not have yet
-    std::set<std::string> here;     // saves that no other machine gets
+    std::set<std::string> waiting;  // lines that were not uploaded yet
+    std::set<std::string> here;     // saves that are never uploaded
   };
 
   Torture() {
@@ -208,7 +209,7 @@ class Torture : public testing::Test {
             .leaves_after = Random(5) == 0 ? 1 + Random(100'000) : 0};
   }
 
-  /// From some request on.
+  /// A fault of the servers, if any, which begins with one of the next requests.
   std::string DrawFault() {
     const std::string after = R"(", "after": )" + std::to_string(Random(40));
     switch (Random(6)) {
@@ -306,13 +307,13 @@ class Torture : public testing::Test {
   std::mt19937 random_;
   std::map<std::string, Place> places_;  // by the players' folders
   std::set<std::string> stored_;
-  std::set<std::string> kept_, removed_;  // saves that no other machine gets
+  std::set<std::string> kept_, removed_;  // saves that are never uploaded
   std::string story_;                     // of the last rounds
 };
 
 TEST_F(Torture, LosesNothing) {
 #ifdef __SANITIZE_THREAD__
-  GTEST_SKIP() << "it does not watch the copies of a process";
+  GTEST_SKIP() << "the thread sanitizer does not watch forked processes";
 #endif
   const char* wish = getenv("ORVA_TORTURE");  // SECONDS or SECONDS:SEED
   const int seconds = wish != nullptr ? std::atoi(wish) : 30;

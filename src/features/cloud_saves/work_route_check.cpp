@@ -1,0 +1,268 @@
+// The check whether saves must be uploaded or downloaded.
+#include <utility>
+
+#include "base/common.h"
+#include "base/log.h"
+#include "cloud_saves/identity_files.h"
+#include "cloud_saves/work_route.h"
+#include "work_content/installed_content.h"
+#include "work_content/local_content.h"
+
+namespace pelmo {
+
+bool WorkRoute::CheckStatus(StorageBeginSyncResult* result) {
+  result->code = Check();
+  if (result->code == kSDKErrorSyncNeedUpload && !session_.first_time && HasCrashed()) {
+    result->code = kSDKErrorGameCrash;
+  }
+  if (work_.is_open() && work_->GetWorkFileSize() != 0) {
+    result->has_server_file = true;
+    result->server_file_size = work_->GetWorkFileSize();
+    result->server_time_stamp = work_->GetLastUpdateTime();
+  }
+  result->local_file_size = saves_->GetNeedUploadFilesSize();
+  result->has_local_file = result->local_file_size != 0;
+  if (session_.first_time && result->code == kSDKErrorSyncNeedDownload) {
+    ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl::FireStatusCheckEvent] need download,bytes={}",
+             result->server_file_size);
+  }
+  return true;
+}
+
+bool WorkRoute::HasCrashed() const {
+  const OrvaGameID game = session_.game.game_id;
+  const std::string crash = GameCrashIdentifyPath(saves_->storage_root(), game);
+  if (GetGameCrashIdentifyGameId(crash) != game) return false;
+  ORVA_LOG(kTrace,
+           "[OrvaRemoteStorageImpl::FireStatusCheckEvent] has crash "
+           "idenfityfileold_result:{},new_result:{},",
+           static_cast<uint32_t>(kSDKErrorSyncNeedUpload),
+           static_cast<uint32_t>(kSDKErrorGameCrash));
+  platform::DeleteFile(crash);
+  return true;
+}
+
+uint32_t WorkRoute::Check() {
+  const bool is_first = session_.first_time;
+  if (saves_->is_fixed() && Common::Trim(saves_->fixed_folder()).empty()) {
+    session_.ReportFailure(SyncPlace::kNoFixedFolder);
+    return kSDKErrorSyncError;
+  }
+  if (is_first) {
+    session_.last_result = 0;
+  } else if (work_.is_open() && !is_only_listed_) {
+    return IsGameElsewhere() ? uint32_t{kSDKErrorSyncError} : CheckAtExit();
+  } else if (saves_->is_fixed() && !Common::DirectoryExists(saves_->fixed_folder())) {
+    return 0;
+  }
+  work_.Close();
+  is_only_listed_ = found_no_saves_ = false;
+  if (is_first && !session_.IsGameRunning()) TakeSavesBack();
+  session_.ReportQuality(
+      is_first ? StorageReport::kCheckBeforeGame : StorageReport::kCheckAfterGame, 0,
+      session_.game.use_fixed_path);
+  if (const SyncPlace failed = work_.Find(); failed != SyncPlace::kNone) {
+    session_.ReportFailure(failed);
+    if (is_first) UseLocalWork();
+    return kSDKErrorSyncError;
+  }
+  if (IsGameElsewhere()) {
+    work_.Close();  // the check after the game finds it again
+    return kSDKErrorSyncError;
+  }
+  return work_.is_open() ? DecideWithWork() : DecideWithoutWork();
+}
+
+void WorkRoute::UseLocalWork() {
+  if (saves_->is_fixed() && !session_.IsGameRunning()) TakeFixedFolder(false);
+  const OrvaSpaceWorkID id = saves_->FindLocalWork();
+  KeepStorageID(id);
+  if (id == 0) return;
+  const auto folder = GetFixedFolder();
+  if (folder && folder->is_anothers()) return;
+  const WorkPaths paths =
+      GenerateLocalPath(saves_->storage_root(), id, folder ? saves_->ContentRoot() : "");
+  FinishReplacementIfUnclaimed(id, paths);
+  if (folder) return;
+  saves_->UseWorkFolder(paths.formal.content_dir);
+  saves_->KeepUnsharedSaves(GetContentBackupPath(paths.formal), false);
+}
+
+// ---- The game's own folder ---------------------------------------------------------------------
+
+std::optional<FixedFolder> WorkRoute::GetFixedFolder() {
+  if (!saves_->is_fixed()) return std::nullopt;
+  return FixedFolder{
+      .owner = GetFixedContentUser(saves_->fixed_folder(), session_.game.game_id).value_or(0),
+      .player = session_.game.user_id,
+      .is_unchanged = work_.is_open() && work_->IsLocalContentNotChanged()};
+}
+
+/// Makes the player the owner of the game's own folder. Another player's saves are moved away. With
+/// `with_saves` they are copied instead, and the player gets them, too. Otherwise the owner is
+/// changed while the folder is empty, so that saves never count as the wrong player's.
+bool WorkRoute::TakeFixedFolder(bool with_saves) {
+  const auto folder = GetFixedFolder();
+  if (!folder) return true;
+  if (folder->is_anothers() && !saves_->SetSavesAsideOf(folder->owner, with_saves)) return false;
+  return SaveFixedContentUser(saves_->fixed_folder(), session_.game.game_id, folder->player);
+}
+
+/// Brings back the saves that were set aside while another player had the game's own folder.
+void WorkRoute::TakeSavesBack() {
+  const auto folder = GetFixedFolder();
+  if (!folder) return;
+  const bool has_saves_aside = saves_->HasSavesAsideOf(folder->player);
+  if (folder->owner != 0 && !has_saves_aside) return;
+  if (TakeFixedFolder(false) && has_saves_aside) saves_->TakeSavesBackOf(folder->player);
+}
+
+// ---- Decisions ---------------------------------------------------------------------------------
+
+uint32_t WorkRoute::CheckFiles(uint64_t server_size) {
+  const uint32_t status = saves_->CheckFilesStatusOfFolder(server_size);
+  if (!saves_->is_fixed() && status == kSDKErrorSyncConflict) {
+    session_.ReportQuality(StorageReport::kSavesInBothFolders);
+  }
+  return status;
+}
+
+uint32_t WorkRoute::CompareVersions(uint32_t folder_status) {
+  OrvaBaseString local, server;
+  work_->GetLocalVersion(&local);
+  work_->GetVersion(&server);
+  const SaveVersions versions{local.text(), server.text(), work_->GetWorkFileSize(), folder_status};
+  const uint32_t code = CompareVersion(versions, GetFixedFolder());
+  ORVA_LOG(kTrace,
+           "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::CompareVersion] local_version:{}, "
+           "server_version:{}, file_size:{}error_code:{}, use_fixed_path:{}",
+           versions.local, versions.server, versions.server_size, code,
+           session_.game.use_fixed_path);
+  if (code == kSDKErrorSyncConflict && versions.local != versions.server) {
+    const bool has_changed = !versions.local.empty() && folder_status == kSDKErrorSyncNeedUpload;
+    const ConflictReason reason = !has_changed         ? ConflictReason::kNeverSynchronised
+                                  : saves_->is_fixed() ? ConflictReason::kFixedFolderChanged
+                                                       : ConflictReason::kSavesChanged;
+    session_.ReportQuality(StorageReport::kConflict, static_cast<uint32_t>(reason),
+                           has_changed ? 0 : code);
+  }
+  return code;
+}
+
+uint32_t WorkRoute::DecideWithWork() {
+  // This machine's saves may lie in the folder of a work that no longer exists.
+  const OrvaSpaceWorkID local = AnalyzeSpaceworkIdFromPath(saves_->storage_root());
+  if (local != 0 && local != work_.id() && HasSaves(saves_->storage_root(), local)) {
+    saves_->BringBackSavesOf(local);
+  }
+  UseWork();
+  const bool has_uploaders_marks = !saves_->is_fixed() && HasUploadersMarks();
+  // If a download was killed, it hasn't restored the saves that are never uploaded.
+  saves_->KeepUnsharedSaves(GetContentBackupPath(work_->GetPaths().formal), false);
+  const uint64_t server_size = work_->GetWorkFileSize();
+  if (server_size == 0) saves_->CutFilesFromStorageToSpaceWork();
+  if (!saves_->IsReadable()) {
+    session_.ReportFailure(SyncPlace::kReadDescription);
+    return kSDKErrorSyncError;
+  }
+  uint32_t status = CheckFiles(server_size);
+  if (status == kSDKErrorSyncNeedUpload && has_uploaders_marks) {
+    ForgetUploadersMarks();
+    status = CheckFiles(server_size);
+  }
+  if (server_size == 0) {  // the first upload of this work was interrupted
+    const auto folder = GetFixedFolder();
+    if (folder && folder->is_anothers()) return kSDKErrorNotSamePlayer;
+    return status == kSDKErrorSyncNeedDownload ? 0 : status;
+  }
+  return CompareVersions(status);
+}
+
+/// Whether the saves are marked as modified because of the machine that has uploaded them. This
+/// happens when a download was killed and completed later. After a return to an older version, all
+/// saves are marked on purpose.
+bool WorkRoute::HasUploadersMarks() {
+  const SpaceWorkLocalPaths formal = work_->GetPaths().formal;
+  ContentDescription installed;
+  return ParseDescriptionJsonFile(formal.desc_file, &installed) && !installed.is_history_version &&
+         HasUploadedDescription(formal);
+}
+
+/// Removes the marks from saves that haven't changed since the version was installed.
+void WorkRoute::ForgetUploadersMarks() {
+  const auto installed = platform::GetFileInfo(work_->GetPaths().formal.desc_file);
+  if (!installed || work_->BuckupContent() != kSuccess) return;
+  LocalSaves::FileStates states = saves_->GetFileStates();
+  std::erase_if(states, [&](const auto& file) {
+    const int64_t write_time = file.second.second;  // 0 for a stream file
+    return write_time != 0 && write_time != installed->write_time;
+  });
+  saves_->SetFilesToNormal(states, 0, true);
+}
+
+uint32_t WorkRoute::DecideWithoutWork() {
+  const OrvaSpaceWorkID local = AnalyzeSpaceworkIdFromPath(saves_->storage_root());
+  if (local != 0 && HasSaves(saves_->storage_root(), local)) saves_->BringBackSavesOf(local);
+  saves_->UseWorkFolder("");
+  KeepStorageID(0);
+  const uint32_t status = saves_->CheckFilesStatusOfFolder(0);
+  work_.Make();
+  found_no_saves_ = true;
+  const auto folder = GetFixedFolder();
+  if (folder && folder->is_anothers()) return kSDKErrorNotSamePlayer;
+  if (status == kSDKErrorSyncNeedUpload || status == kSDKErrorSyncConflict) return status;
+  // The servers are asked once more: if their first answer was wrong, a second work would hide the
+  // saves.
+  if (const SyncPlace failed = work_.Find(); failed != SyncPlace::kNone) {
+    session_.ReportFailure(failed);
+    return kSDKErrorSyncError;
+  }
+  found_no_saves_ = work_.id() == 0;
+  return found_no_saves_ ? FirstUpload() : DecideWithWork();
+}
+
+uint32_t WorkRoute::FirstUpload() {
+  const bool is_before_game = session_.first_time;
+  const LocalSaves::FileStates before = saves_->GetFileStates();
+  if (!saves_->is_fixed()) Common::CreateDirectoryRecursively(saves_->storage_root());
+  GiveContent();
+  work_->SetVersion("1.0.0.1");
+  const auto transferred = work_.Transfer(
+      SavesWork::Direction::kNone,
+      is_before_game ? "first_upload_remote_storage" : "first_upload_remote_storage_game_exit");
+  if (transferred && !transferred->has_started) {
+    session_.ReportFailure(is_before_game ? SyncPlace::kStartFirstUploadBeforeGame
+                                          : SyncPlace::kStartFirstUploadAfterGame);
+    return ORVA_FAIL(kSDKErrorSyncError,
+                     "[OrvaRemoteStorageImpl::OnReceiveQuerySpaceWorksResult];StartSync Failed");
+  }
+  const auto result = static_cast<uint32_t>(transferred ? transferred->result : kFailure);
+  session_.ReportQuality(
+      is_before_game ? StorageReport::kFirstUploadBeforeGame : StorageReport::kFirstUploadAfterGame,
+      result);
+  if (result != 0) {
+    session_.ReportFailure(is_before_game ? SyncPlace::kFirstUploadBeforeGame
+                                          : SyncPlace::kFirstUploadAfterGame);
+    return ORVA_FAIL(kSDKErrorSyncError,
+                     "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::OnReceiveSyncSpaceWorkResult] "
+                     "First Upload failed.result={}",
+                     result);
+  }
+  exit_remap_ = true;
+  TakeOverUploaded(before);
+  return 0;
+}
+
+uint32_t WorkRoute::CheckAtExit() {
+  ORVA_LOG(kTrace,
+           "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::BeginSynchronizeWhenGameExit] Call");
+  const uint64_t server_size = work_->GetWorkFileSize();
+  uint32_t check = CheckFiles(server_size);
+  if (saves_->is_fixed()) check = CompareVersions(check);
+  const bool is_new = std::exchange(exit_remap_, false);
+  if (is_new && check == kSDKErrorSyncConflict) check = kSDKErrorSyncNeedUpload;
+  if ((is_new || server_size == 0) && check == kSDKErrorSyncNeedDownload) check = 0;
+  return DecideAtExit(check, session_.last_result);
+}
+
+}  // namespace pelmo
