@@ -11,7 +11,7 @@ namespace {
 constexpr const char* kName = "lake.sav";
 
 /// Reads the save; empty when there is none, as at the first start. The result of `OpenFile` is
-/// then `kErrorFileNotFound`, or 1011023 when there isn't even a folder for saves yet.
+/// then `kErrorFileNotFound`, or `kErrorFolderNotFound` when there isn't even a folder for saves.
 std::string Load(pelmo::IOrvaStorageHelper& saves) {
   pelmo::IOrvaFile* file = saves.OpenFile(kName, nullptr);
   if (file == nullptr) return "";

@@ -71,7 +71,7 @@ void Install(OrvaDlcID dlc_id, OrvaGameID game_id = kGame) {
 
 bool ReadInstalled(OrvaGameID game_id = kGame) {
   OrvaDlcInitInfo init{.reload = 1, .is_platform = 1, .game_id = game_id};
-  platform::ToWide((DataFolder(game_id) / "").string()).copy(init.folder_path, 511);
+  platform::Utf8ToWide((DataFolder(game_id) / "").string()).copy(init.folder_path, 511);
   return OrvaDlcHelper::Instance().Initialize(&init);
 }
 

@@ -18,7 +18,6 @@
 #include "core/common_info.h"
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
-#include "core/unnamed_results.h"
 #include "http/transfer_settings.h"
 #include "link/link_testing.h"
 #include "link/named_pipe_mgr.h"
@@ -304,7 +303,7 @@ TEST_F(GamePipes, TellAGameWhoAndWhereItIs) {
   EXPECT_STREQ(text.text(), "en_US");
   EXPECT_EQ(utils.GetLaunchAppParameters(1, &text), kSuccess);
   EXPECT_STREQ(text.text(), "--from=platform");
-  EXPECT_NE(utils.RegisterCrashCallback([](auto...) {}), kCrashCallbackOffResult);
+  EXPECT_NE(utils.RegisterCrashCallback([](auto...) {}), kErrorCrashCallbackOff);
 }
 
 TEST_F(GamePipes, BringWhatChangesLater) {

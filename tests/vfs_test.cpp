@@ -153,8 +153,8 @@ namespace pelmo::vfs {
 namespace {
 
 using platform::ChildProcess;
-using platform::ToUtf8;
-using platform::ToWide;
+using platform::Utf8ToWide;
+using platform::WideToUtf8;
 
 using Contents = std::map<std::string, std::string>;  // by path; folders end in "\"
 
@@ -174,10 +174,10 @@ void Collect(VFS& vfs, const std::u16string& folder, Contents* contents) {
   for (bool more = listing != 0; more; more = vfs.FindNextChild(listing, &info)) {
     const std::u16string path = folder + u"\\" + info.name;
     if (info.is_folder()) {
-      (*contents)[ToUtf8(path) + "\\"];
+      (*contents)[WideToUtf8(path) + "\\"];
       Collect(vfs, path, contents);
     } else {
-      (*contents)[ToUtf8(path)] = ReadAll(vfs, path);
+      (*contents)[WideToUtf8(path)] = ReadAll(vfs, path);
     }
   }
   if (listing != 0) vfs.FindClose(listing);
@@ -188,7 +188,7 @@ Contents ContentsOf(const std::string& package, bool read_only = true) {
   VFSHelper vfs;
   vfs.Init(0);
   Contents contents;
-  if (vfs.Mount(ToWide(package).c_str(), u"p", nullptr, 0, read_only) == 0) return contents;
+  if (vfs.Mount(Utf8ToWide(package).c_str(), u"p", nullptr, 0, read_only) == 0) return contents;
   contents["\\"];
   Collect(vfs, u"p", &contents);
   return contents;
@@ -219,12 +219,12 @@ bool PutFile(VFS& vfs, uint32_t root, const std::u16string& path, std::minstd_ra
 bool ChangePackage(const std::string& package, uint32_t seed) {
   VFSHelper vfs;
   const uint32_t root =
-      vfs.Init(0) ? vfs.Mount(ToWide(package).c_str(), u"p", nullptr, 0, false) : 0;
+      vfs.Init(0) ? vfs.Mount(Utf8ToWide(package).c_str(), u"p", nullptr, 0, false) : 0;
   if (root == 0) return false;
   std::minstd_rand random(seed);
   for (int i = 0; i < 6; ++i) {
     const std::u16string path =
-        ToWide("d" + std::to_string(random() % 2) + "\\f" + std::to_string(random() % 6));
+        Utf8ToWide("d" + std::to_string(random() % 2) + "\\f" + std::to_string(random() % 6));
     if (vfs.FileExists((u"p\\" + path).c_str()) && !vfs.DeleteFile(root, path.c_str()))
       return false;
     if (random() % 3 != 0 && !PutFile(vfs, root, path, random)) return false;
@@ -235,10 +235,10 @@ bool ChangePackage(const std::string& package, uint32_t seed) {
 bool MakePackage(const std::string& package) {
   VFSHelper vfs;
   const PackageParameters parameters{.block_size = 512};
-  const uint32_t root = vfs.CreateVFSFile(ToWide(package).c_str(), &parameters, u"p");
+  const uint32_t root = vfs.CreateVFSFile(Utf8ToWide(package).c_str(), &parameters, u"p");
   std::minstd_rand random(1);
   for (int i = 0; i < 8; ++i) {
-    if (!PutFile(vfs, root, ToWide(fmt::format("d{}\\f{}", i % 2, i)), random)) return false;
+    if (!PutFile(vfs, root, Utf8ToWide(fmt::format("d{}\\f{}", i % 2, i)), random)) return false;
   }
   return vfs.Unmount(root);
 }
@@ -310,7 +310,7 @@ TEST_F(ArchivesTest, ServeTheUiHostWhatWasPacked) {
       ASSERT_TRUE(vfs->Init(0));
       VFS_SetUseMemPool(false);
       ASSERT_NE(
-          vfs->Mount(ToWide(Path("Vandu\\qmf_ui.vfs")).c_str(), u"qmf_ui",
+          vfs->Mount(Utf8ToWide(Path("Vandu\\qmf_ui.vfs")).c_str(), u"qmf_ui",
                      key.empty() ? nullptr : key.data(), static_cast<uint32_t>(key.size()), true),
           0u);
       Contents found;
@@ -357,7 +357,7 @@ TEST_F(ArchivesTest, AreLeftAloneByACommandThatFails) {
   IdPool ids;
   PageCache cache;
   VFileSys hostile(ids, ids, cache);
-  ASSERT_NE(hostile.CreatePackage(ToWide(Path("hostile.vfs")), {}), 0u);
+  ASSERT_NE(hostile.CreatePackage(Utf8ToWide(Path("hostile.vfs")), {}), 0u);
   ASSERT_TRUE(hostile.CreateFile(u"\\..", true, 0, 0));
   ASSERT_TRUE(hostile.Unload());
 
@@ -458,14 +458,14 @@ TEST_F(ArchivesTest, AreCopiedWithOneLookAtEachFolder) {
   VFSHelper vfs;
   vfs.Init(0);
   const PackageParameters parameters;
-  const uint32_t package = vfs.CreateVFSFile(ToWide(Path("a.vfs")).c_str(), &parameters, u"p");
+  const uint32_t package = vfs.CreateVFSFile(Utf8ToWide(Path("a.vfs")).c_str(), &parameters, u"p");
   for (int i = 0; i < 300; ++i) {
-    const std::u16string name = ToWide(fmt::format("File{}", i));
+    const std::u16string name = Utf8ToWide(fmt::format("File{}", i));
     ASSERT_TRUE(vfs.CreateFile(package, name.c_str(), false, 0, 0) &&
                 vfs.AppendFile(package, name.c_str(), "new", 3));
   }
   Write("out/FILE7", "old");
-  const uint32_t out = vfs.Mount(ToWide(Path("out")).c_str(), u"out", nullptr, 0, false);
+  const uint32_t out = vfs.Mount(Utf8ToWide(Path("out")).c_str(), u"out", nullptr, 0, false);
   for (int times = 0; times < 2; ++times) {
     folders_read = 0;
     ASSERT_TRUE(vfs.CopyFiles(package, u"\\", out, u"\\", nullptr));
@@ -507,7 +507,7 @@ TEST_F(ArchivesTest, ChangeOnlyWhenNobodyReads) {
   ChildProcess reader([&](const std::function<void()>& ready) {
     VFSHelper vfs;
     vfs.Init(0);
-    if (vfs.Mount(ToWide(package).c_str(), u"p", nullptr, 0, true) == 0) return 1;
+    if (vfs.Mount(Utf8ToWide(package).c_str(), u"p", nullptr, 0, true) == 0) return 1;
     ready();
     Contents seen;
     do {
@@ -531,7 +531,7 @@ TEST_F(ArchivesTest, ChangeOnlyWhenNobodyReads) {
   ChildProcess writer([&](const std::function<void()>& ready) {
     VFSHelper vfs;
     vfs.Init(0);
-    const uint32_t root = vfs.Mount(ToWide(package).c_str(), u"p", nullptr, 0, false);
+    const uint32_t root = vfs.Mount(Utf8ToWide(package).c_str(), u"p", nullptr, 0, false);
     if (!vfs.CreateFile(root, u"g", false, 0, 0) || !vfs.AppendFile(root, u"g", "g", 1)) return 1;
     ready();
     while (platform::FileExists(stop)) usleep(1000);

@@ -44,6 +44,8 @@ struct CloseBrowserResult : OrvaEvent<kCloseBrowserResult> {};
 
 class IOrvaBrowser : public IOrvaComponent {
  public:
+  // Games call these operations by position: a new one comes last.
+
   /// The last one that the game has given.
   virtual bool GetCurrentUrl(OrvaBaseString* url) = 0;
   /// True is answered by a `ReloadBrowserResult`, also when the window goes first.
@@ -113,6 +115,8 @@ struct BrowserRenderTitleChanged : OrvaEvent<kBrowserRenderTitleChanged> {
 
 class IOrvaBrowserRender : public IOrvaComponent {
  public:
+  // Games call these operations by position: a new one comes last.
+
   virtual bool GetCurrentUrl(OrvaBaseString* url) = 0;
   /// An empty address loads the page again.
   virtual bool ReloadWithUrl(const OrvaBaseString& new_url) = 0;
@@ -166,6 +170,8 @@ struct BrowserWindowOptions {
 
 class IOrvaBrowserHelper {
  public:
+  // Games call these operations by position: a new one comes last.
+
   // Null when it is refused: `result`, which may be null, says why. Give the object back with
   // `Release`, which closes the page too, without an event.
 

@@ -14,6 +14,8 @@ namespace pelmo {
 /// Handles events. Remove a handler wherever it is registered before you destroy it.
 class IOrvaEvent {
  public:
+  // Games implement this interface: it never gets another operation.
+
   virtual void OnOrvaEvent(std::uint32_t event_id, EventBase* event) = 0;
 
  protected:
@@ -24,6 +26,8 @@ class IOrvaEvent {
 /// after, which is destroyed when the handler returns.
 class IOrvaCallResult {
  public:
+  // Games implement this interface: it never gets another operation.
+
   virtual ~IOrvaCallResult() = default;
   virtual void OnOrvaCallResult(std::uint32_t event_id, void* result, std::uint32_t tag) = 0;
 };
@@ -31,6 +35,8 @@ class IOrvaCallResult {
 /// Identifiers, tags and handlers are never 0 or null: a call with such an argument does nothing.
 class ICallbackMgr {
  public:
+  // Games call these operations by position: a new one comes last.
+
   virtual ~ICallbackMgr() = default;
 
   /// A new tag, for a component that fires results.

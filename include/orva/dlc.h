@@ -106,6 +106,8 @@ struct DlcUninstallFinished : OrvaEvent<kDlcUninstallFinished> {
 /// The operations for games.
 class IOrvaDlcHelper {
  public:
+  // Other interfaces derive from this one: it never gets another operation.
+
   /// Always `kSuccess`. Answered by a `CheckAllDlcsStateReadyResult` as soon as there is a list.
   /// When several calls wait for the list, only the last one is answered.
   virtual OrvaResult AsyncCheckAllDlcsStateReady(const OrvaBaseString& user_data) = 0;
@@ -131,6 +133,8 @@ class IOrvaDlcHelper {
 
 class IOrvaSDKDlcHelper : public IOrvaDlcHelper {
  public:
+  // Other interfaces derive from this one: it never gets another operation.
+
   /// In a game, false only means that the platform isn't connected yet: it is asked as soon as it
   /// is. In the platform's program, false means that there is no readable file.
   virtual bool Initialize(const OrvaDlcInitInfo* init) = 0;
@@ -155,6 +159,8 @@ class IOrvaSDKDlcHelper : public IOrvaDlcHelper {
 
 class OrvaDlcHelper : public IOrvaSDKDlcHelper {
  public:
+  // Games call these operations by position: a new one comes last.
+
   ORVA_API static OrvaDlcHelper& Instance();
 
   /// Sends the game its list. False when no process of the game is connected.

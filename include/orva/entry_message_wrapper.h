@@ -14,6 +14,8 @@ namespace pelmo {
 /// it. Free it with `Release`.
 class IOrvaEntryMessageWrapper : public IOrvaComponent {
  public:
+  // Games call these operations by position: a new one comes last.
+
   /// Whether the call can be sent. If not, the error code says why.
   virtual bool IsValid() = 0;
   virtual std::uint32_t GetErrorCode() = 0;

@@ -4,11 +4,8 @@
 //   messages.SendMessage(game_id, friend_account, kMyInvitation, text, length, false);
 //
 // A message consists of a number and at least one byte. The platform delivers it. The result only
-// says whether the platform has accepted the message: `kSuccess`, an error of the server, or
-//
-//   1061001  the message is empty
-//   1061003  there are no receivers
-//   1061004  it was accepted for none of the receivers
+// says whether the platform has accepted the message: `kSuccess`, `kErrorEmptyMessage`,
+// `kErrorNoReceivers`, `kErrorMessageNotSent`, or an error of the server.
 //
 // All operations wait for the servers: don't call them on the thread that draws.
 #pragma once
@@ -24,6 +21,8 @@ namespace pelmo {
 
 class IFriendPushMsg {
  public:
+  // Games call these operations by position: a new one comes last.
+
   virtual ~IFriendPushMsg() = default;
 
   /// Sends to one friend, who is named by the account. `is_need_orva_id` is passed on to the

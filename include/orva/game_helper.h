@@ -52,6 +52,8 @@ struct OrvaGameExitNotice : OrvaEvent<kOrvaGameExitNotice> {
 
 class IOrvaGameHelper {
  public:
+  // Games call these operations by position: a new one comes last.
+
   /// Answered by an `OrvaQueryPlayerGameListResult`. The running game is not in the list.
   virtual OrvaResult AsyncQueryPlayerGameList(const OrvaBaseString& user_data) = 0;
 

@@ -39,6 +39,8 @@ struct OrvaHttpSessionResponse : OrvaEvent<kOrvaHttpSessionResponse> {
 /// `AsyncSendHttpSessionRequest` on. Requests that have been sent go on, also after `Release`.
 class IOrvaHttpSession : public IOrvaComponent {
  public:
+  // Games call these operations by position: a new one comes last.
+
   /// A new session makes GET requests.
   virtual OrvaResult SetRequestMethod(std::int32_t method) = 0;
   /// Replaces the parameters. They are added to the address of a GET request. For a POST request
@@ -59,6 +61,8 @@ class IOrvaHttpSession : public IOrvaComponent {
 /// Header names are found in any case. Parts that a reply doesn't have are empty.
 class IOrvaHttpResponse : public IOrvaComponent {
  public:
+  // Games call these operations by position: a new one comes last.
+
   virtual std::int32_t GetResponseCode() = 0;
   /// The names of all header lines, in small letters.
   virtual OrvaResult GetResponseHeaderKeys(OrvaArray<OrvaBaseString>* keys) = 0;
@@ -75,6 +79,8 @@ class IOrvaHttpResponse : public IOrvaComponent {
 /// Makes sessions and responses, which belong to the caller: free them with `Release`.
 class IOrvaHttpSessionHelper {
  public:
+  // Games call these operations by position: a new one comes last.
+
   virtual IOrvaHttpSession* CreateHttpSession() = 0;
   /// Makes a response from the text in an `OrvaHttpSessionResponse`.
   virtual IOrvaHttpResponse* CreateHttpResponse(const OrvaBaseString& response) = 0;

@@ -28,6 +28,8 @@ struct OrvaLoginAccountTicketUpdate : OrvaEvent<kOrvaLoginAccountTicketUpdate> {
 
 class IOrvaLoginAccountMgr {
  public:
+  // Games call these operations by position: a new one comes last.
+
   virtual ~IOrvaLoginAccountMgr() = default;
 
   virtual void SetLoginAccountType(std::uint32_t account_type) = 0;

@@ -128,6 +128,8 @@ struct OrvaGetPaymentURLResponse {
 
 class IOrvaPayment {
  public:
+  // Games call these operations by position: a new one comes last.
+
   virtual ~IOrvaPayment() = default;
 
   /// Orders goods of one kind. Answered by an `OrvaPayProductResponse`.

@@ -40,6 +40,8 @@ namespace pelmo {
 /// `OrvaFinalize` the answers are null; a helper that a game has kept may still be called.
 class IOrvaPlatformFactory {
  public:
+  // Games call these operations by position: a new one comes last.
+
   virtual IOrvaLoginHelper* LoginHelper() = 0;
   virtual IOrvaGameHelper* GameHelper() = 0;
   virtual IOrvaPlatformUtils* PlatformUtils() = 0;

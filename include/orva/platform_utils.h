@@ -71,6 +71,8 @@ using OrvaDirtyWordsCheckResult = OrvaDirtyWordsResult;
 
 class IOrvaPlatformUtils {
  public:
+  // Games call these operations by position: a new one comes last.
+
   /// Fetches the platform's word database. Answered by an
   /// `OrvaPlatformDirtyWordsFilterSetupResult`, which may take up to 20 minutes when the servers
   /// fail. `kFailure` while an earlier call is under way.

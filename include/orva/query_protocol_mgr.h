@@ -81,6 +81,8 @@ struct PlayerBannedStatusInfo {
 
 class IQueryProtocolMgr {
  public:
+  // Games call these operations by position: a new one comes last.
+
   virtual ~IQueryProtocolMgr() = default;
 
   virtual void NoOperation(std::uint64_t value) = 0;

@@ -90,6 +90,8 @@ struct StorageSyncSpecifiedVersionResult : OrvaEvent<kStorageSyncSpecifiedVersio
 
 class IOrvaStorage : public IOrvaComponent {
  public:
+  // Games call these operations by position: a new one comes last.
+
   /// False when it lacks a game, a player or a folder, or when the saves lie elsewhere.
   virtual bool Initial(const RemoteStorageGameInfo& info) = 0;
 

@@ -130,6 +130,8 @@ struct UpdateMetadataOptions {
 /// change for the next `StartSync`.
 class IOrvaSpaceWork : public IOrvaComponent {
  public:
+  // Games call these operations by position: a new one comes last.
+
   /// Ends what runs for the work; the event of a download may not come then. The object stays, and
   /// may be used again. `Release` does it too.
   virtual void Close() = 0;
@@ -285,19 +287,17 @@ struct AsyncUpdateMetadataResult : OrvaEvent<kAsyncUpdateMetadataResult> {
   EnumOrvaSpaceWorkType space_work_type = kOrvaSpaceWorkTypeMod;
 };
 
-/// An upload or a download has ended. Some results have no name:
-///
-///   1022026  the folder with the content cannot be read
-///   1022028  a file is refused, such as a preview that is too large
-///   1022034  and up to 1022041: a file did not reach the platform, mostly for a broken network.
-///            The next `StartSync` goes on with what is missing.
-///   1022043  the last changes are still being reviewed
+/// An upload or a download has ended. Besides the errors that begin with `kErrorUserSpace`, the
+/// result may be `kErrorPlatformOffline`. After a broken upload (`kErrorUserSpaceUpload...`), the
+/// next `StartSync` continues with the missing files.
 struct SyncSpaceWorkResult : OrvaEvent<kSyncSpaceWorkResult> {
   OrvaSpaceWorkID space_work_id = 0;
 };
 
 class UserSpaceBaseHelper {
  public:
+  // Games call these operations by position: a new one comes last.
+
   ORVA_API static UserSpaceBaseHelper& Instance();
 
   // The caller gives the object back with `Release`.

@@ -1,5 +1,6 @@
-// A player's saves: files that the game keeps through the library, so that the platform can carry
-// them from one machine to the next. It does so before the game starts and after it has ended.
+// A player's saves: files that the game stores through the library, so that the platform can
+// synchronise them between the player's machines. This happens before the game starts and after it
+// has ended.
 //
 //   OrvaResult result;
 //   IOrvaFile* file = StorageHvbHelper::Instance().CreateFile("saves/slot1.sav", &result);
@@ -8,14 +9,17 @@
 //   file->Close();
 //   file->Release();
 //
-// Each player has saves of his own: sign him in first. Without a player there are none, and every
-// operation on them fails. Reading and writing take as long as the disk does.
+// Each player has separate saves. Without a signed-in player every operation fails. Reading and
+// writing wait for the disk.
 //
-// Names are UTF-8, with "/" or "\" between folders; the library answers them with "\". Those that
-// differ only in the case of A to Z are the same save. Write a save in one piece: it takes the
-// place of the old one in one step, and a game or a machine that fails in the middle leaves that
-// one whole. Who has a file open keeps it as it is when somebody else replaces it; the last one to
-// write wins.
+// Names are UTF-8, with "/" or "\" between folders; the library returns them with "\". Names that
+// differ only in the case of A to Z mean the same save. Write a save with a single call: it then
+// replaces the old one in one step, and if the game or the machine fails meanwhile, the old one
+// stays complete. An open file keeps its content when the save is replaced; the last writer wins.
+//
+// When a save doesn't exist yet, the result is `kErrorFileNotFound`, or `kErrorFolderNotFound` if
+// the folder in its name doesn't exist either. A new player gets the second one for
+// "saves/slot1.sav". A full disk is reported as `kErrorDiskFull`.
 #pragma once
 
 #include <cstdint>
@@ -28,18 +32,21 @@ namespace pelmo {
 
 class IOrvaStorage;
 
-/// A file of the player's saves. It begins at its first byte, and each operation goes on where the
-/// last one ended. `result` may be null.
+/// An open save. Reading and writing start at the first byte and continue where the last call has
+/// ended. `result` may be null.
 class IOrvaFile : public IOrvaComponent {
  public:
+  // Games call these operations by position: a new one comes last.
+
   virtual const OrvaBaseString& GetFilename() = 0;
 
-  /// Bytes read: fewer than asked for at the end of the file.
+  /// Returns the number of bytes read, which is smaller than `size` at the end of the file.
   virtual std::uint32_t Read(void* buffer, std::uint32_t size, OrvaResult* result) = 0;
-  /// Bytes written. The file ends behind them.
+  /// Returns the number of bytes written. The file ends after them.
   virtual std::uint32_t Write(const void* buffer, std::uint32_t size, OrvaResult* result) = 0;
 
-  // Up to 100 MiB each, one after the other. `Release` ends the events, but not the writing.
+  // These run one after the other, with up to 100 MiB each. After `Release` no more events come,
+  // but the waiting writes are still completed.
 
   /// Answered by an `AsyncReadFileResult`.
   virtual OrvaResult AsyncRead(std::uint32_t size, const OrvaBaseString& user_data) = 0;
@@ -48,11 +55,12 @@ class IOrvaFile : public IOrvaComponent {
                                 const OrvaBaseString& user_data) = 0;
 
   virtual std::uint32_t GetSize() = 0;
-  /// Once all that was accepted is written. `Release` does it too.
+  /// Closes the file after the waiting writes. `Release` does this, too.
   virtual void Close() = 0;
 };
 
-// In these two, `offset` counts only what `AsyncRead`, or `AsyncWrite`, has moved before.
+// In the next two events, `offset` is the number of bytes that earlier calls of `AsyncRead` or
+// `AsyncWrite` have transferred.
 
 struct AsyncReadFileResult : OrvaEvent<kAsyncReadFileResult> {
   OrvaBaseString filename;
@@ -68,9 +76,9 @@ struct AsyncWriteFileResult : OrvaEvent<kAsyncWriteFileResult> {
   std::uint32_t written_length = 0;
 };
 
-/// A large file that lives in the cloud only: written at its end, read anywhere. It needs the place
-/// in the cloud that the platform makes for a player's saves: until that has a number
-/// (`GetStorageID`) all requests end with `kFailure`.
+/// A large file that is stored in the cloud only. It is written at its end and can be read
+/// anywhere. Stream files belong to the player's saves in the cloud. All requests end with
+/// `kFailure` until the platform has created a place for these (`GetStorageID`).
 ///
 ///   OrvaStreamFileOption option{1, 1};
 ///   IOrvaStreamFile* file = helper.OpenStreamFile("replays/1", option, &result);
@@ -79,10 +87,12 @@ struct AsyncWriteFileResult : OrvaEvent<kAsyncWriteFileResult> {
 ///   file->Release();
 class IOrvaStreamFile : public IOrvaComponent {
  public:
-  /// As the cloud knows it: "replays%5C1". Every operation takes this name too.
+  // Games call these operations by position: a new one comes last.
+
+  /// The name in the cloud, such as "replays%5C1". All operations accept this name, too.
   virtual const OrvaBaseString& GetFilename() = 0;
 
-  // Less than 100 MiB each, one after the other. What is dropped at the end (`Close`) brings no
+  // These run one after the other, with less than 100 MiB each. Requests that `Close` drops have no
   // event.
 
   /// Answered by an `AsyncReadStreamFileResult`.
@@ -95,21 +105,22 @@ class IOrvaStreamFile : public IOrvaComponent {
   /// file since. `AsyncListStreamFiles` tells the real size.
   virtual std::uint64_t GetSize() = 0;
 
-  /// Ends reading and writing for good. Writes that still wait are dropped: 1011014. A file that
-  /// was to replace another one lacks them then, and the other one stays. 1011014 and 1011015 also
-  /// say that a write or a read is just under way: close the file again after its event.
+  /// Ends reading and writing. When this drops waiting writes, it returns
+  /// `kErrorStreamWritesCanceled`, and an incomplete file doesn't replace the old one. This result
+  /// and `kErrorStreamReadsCanceled` are also returned while a write or a read is running: call
+  /// `Close` again after its event.
   virtual OrvaResult Close() = 0;
-  /// Ends them likewise, and leaves the file as it is. `Release` does it too.
+  /// Ends reading and writing, and leaves the old file as it is. `Release` does this, too.
   virtual void Cancel() = 0;
 };
 
-// Stream files take the cloud: 1010008 while the platform is offline, 1011021 where cloud storage
-// is off for the game, 1011022 where it is off for the player.
+// Stream files fail with `kErrorPlatformOffline` while the platform is offline, and with
+// `kErrorStorageOffForApp` or `kErrorStorageOffForPlayer` when the cloud storage is disabled.
 
 struct OrvaStreamFileOption {
-  /// Not 0: the file gets its name when it is closed, and a file that has it stays until then.
+  /// When not 0, the file gets its name when it is closed, and an existing file stays until then.
   std::uint32_t use_temp_object = 0;
-  std::uint32_t open_mode = 0;  // 0 to read, 1 to write anew, 2 to append
+  std::uint32_t open_mode = 0;  // 0: read, 1: write a new file, 2: append
 };
 
 struct AsyncReadStreamFileResult : OrvaEvent<kAsyncReadStreamFileResult> {
@@ -133,12 +144,12 @@ struct OrvaStreamFileInfo {
 
 struct OrvaListStreamFileOption {
   std::uint32_t start_index = 0;
-  std::uint32_t num_files = UINT32_MAX;  // that is all
+  std::uint32_t num_files = UINT32_MAX;  // all
 };
 
 struct AsyncListFileResult : OrvaEvent<kAsyncListFileResult> {
   OrvaArray<OrvaStreamFileInfo> file_list;
-  std::uint32_t start_index = 0;  // this and the next one as they were asked for
+  std::uint32_t start_index = 0;  // this and the next member are those of the request
   std::uint32_t num_files = 0;
   std::uint32_t all_file_num = 0;  // how many match the pattern
 };
@@ -152,9 +163,9 @@ struct AsyncDeleteStreamFileResult : OrvaEvent<kAsyncDeleteStreamFileResult> {
   OrvaBaseString filename;
 };
 
-/// In bytes, as the platform's client has told; 0 before that. The result is 1011009 when the
-/// player's saves need more than he has: they are written here all the same, but the cloud does not
-/// take them.
+/// Sizes in bytes. They come from the platform's client, and are 0 before it has sent them. The
+/// result is `kErrorQuotaExceeded` when the saves are larger than the quota. They can still be
+/// written on this machine, but not be uploaded.
 struct AsyncQueryQuotaResult : OrvaEvent<kAsyncQueryQuotaResult> {
   std::uint64_t total_quota = 0;
   std::uint64_t available_quota = 0;
@@ -164,7 +175,7 @@ struct OrvaSyncFileOption {
   bool no_upload = false;  // keep the save on this machine; `CreateFile` resets this
 };
 
-/// What the setters of `IOrvaSpaceWork` take ("orva/space_work.h").
+/// The arguments for the setters of a new work ("orva/space_work.h").
 struct OrvaShareStorageToSpaceWorkOption {
   std::uint32_t type = 0;  // not read: it is a mod
   OrvaBaseString name;
@@ -183,9 +194,11 @@ struct ShareStorageToSpaceWorkResult : OrvaEvent<kShareStorageToSpaceWorkResult>
 
 class IOrvaStorageHelper {
  public:
+  // Other interfaces derive from this one: it never gets another operation.
+
   virtual ~IOrvaStorageHelper() = default;
 
-  /// Null when there is no such save. End the file with its `Release`.
+  /// Returns null when the save doesn't exist. End with the file's `Release`.
   virtual IOrvaFile* OpenFile(const OrvaBaseString& name, OrvaResult* result) = 0;
   /// An existing save reads as empty; the first `Write` or `Close` replaces it. Returns null for a
   /// name that isn't valid UTF-8 or is longer than 1,000 bytes, since the save could not be stored
@@ -194,21 +207,21 @@ class IOrvaStorageHelper {
   virtual bool IsFileExist(const OrvaBaseString& name) = 0;
   virtual bool ListFiles(OrvaArray<OrvaBaseString>* names) = 0;
   virtual OrvaResult RemoveFile(const OrvaBaseString& name) = 0;
-  /// Whether the cloud has the save as it is.
+  /// Whether the cloud has the current content of the save.
   virtual bool FilePersisted(const OrvaBaseString& name) = 0;
-  /// When it was last written, in seconds since 1970.
+  /// The time of the last write, in seconds since 1970.
   virtual OrvaResult GetFileTimestamp(const OrvaBaseString& name, std::uint64_t* time_stamp) = 0;
   virtual std::uint32_t GetFileCount() = 0;
-  /// In the order of their names, from index 0.
+  /// The saves are ordered by name, from index 0.
   virtual OrvaResult GetFileNameAndSize(std::uint32_t index, OrvaBaseString* name,
                                         std::uint64_t* size) = 0;
 
-  /// Answered by an `AsyncQueryQuotaResult`. 1010008 while the platform is offline.
+  /// Answered by an `AsyncQueryQuotaResult`. `kErrorPlatformOffline` while the platform is offline.
   virtual OrvaResult AsyncQueryQuota() = 0;
-  /// For a save that there is.
+  /// The save must exist.
   virtual OrvaResult SetSyncFileOption(const OrvaBaseString& name,
                                        const OrvaSyncFileOption& option) = 0;
-  // As the platform's client has told; true before that.
+  // These settings come from the platform's client, and are true before it has sent them.
 
   virtual bool IsCloudStorageEnabledForApp() = 0;
   virtual bool IsCloudStorageEnabledForPlayer() = 0;
@@ -244,6 +257,8 @@ class IOrvaStorageHelper {
 /// What the platform's program ("orva/platform_side.h") needs beside that.
 class IStorageHvbHelper : public IOrvaStorageHelper {
  public:
+  // Games call these operations by position: a new one comes last.
+
   /// Carries saves between this machine and the cloud. End it with its `Release`.
   virtual IOrvaStorage* CreateRemoteStorage() = 0;
 

@@ -31,6 +31,8 @@ struct OrvaDirtyWordsResult {
 /// Space in a crash report, which a game's crash callback can fill.
 class OrvaCrashBuffer {
  public:
+  // Games call these operations by position: a new one comes last.
+
   virtual unsigned char* GetData() = 0;
   virtual std::uint32_t GetCapacity() = 0;
   virtual std::uint32_t GetLength() = 0;
@@ -46,6 +48,8 @@ using OrvaWarningCallback = void (*)(std::uint32_t level, const char* message);
 
 class IOrvaUtils {
  public:
+  // Games call these operations by position: a new one comes last.
+
   /// Seconds since `OrvaInitialize`.
   virtual std::uint32_t GetTimeCountSinceGameLaunch() = 0;
   /// Seconds since the machine started.

@@ -81,7 +81,7 @@ std::unique_ptr<VFS_IO> VFS_IO::OpenFile(std::u16string_view path, bool write,
 
 std::unique_ptr<VFS_IO> VFS_IO::OpenInZip(std::u16string_view path) {
   const size_t colon = path.rfind(u':');
-  const std::string zip = platform::ToUtf8(path.substr(0, colon));
+  const std::string zip = platform::WideToUtf8(path.substr(0, colon));
   std::string name =
       platform::EncodeCodePage(path.substr(colon + 1), platform::kSystemCodePage).value_or("");
   std::replace(name.begin(), name.end(), '\\', '/');
@@ -95,7 +95,7 @@ std::unique_ptr<VFS_IO> VFS_IO::OpenInZip(std::u16string_view path) {
     if (!file) failure = {kErrorOpen, "以普通文件方式打开ZIP文件失败"};
   }
   if (!file) {
-    VFS_LogError("ZIP_IO::OpenFile() 打开ZIP文件中的VFS包失败{}: {}", platform::ToUtf8(path),
+    VFS_LogError("ZIP_IO::OpenFile() 打开ZIP文件中的VFS包失败{}: {}", platform::WideToUtf8(path),
                  failure.text);
     SetLastError(failure.code);
     return nullptr;

@@ -23,9 +23,9 @@ void UseOwnLastError() {
 
 void WriteErrorLine(std::string_view text) {
   constexpr size_t kLongest = 1024;
-  std::u16string line = u"[VFS][ERROR]" + platform::ToWide(text);
+  std::u16string line = u"[VFS][ERROR]" + platform::Utf8ToWide(text);
   if (line.size() > kLongest) line.resize(kLongest);
-  platform::DebugOutput(platform::ToUtf8(line));
+  platform::DebugOutput(platform::WideToUtf8(line));
 }
 
 }  // namespace pelmo::vfs

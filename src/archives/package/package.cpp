@@ -14,7 +14,7 @@ namespace pelmo::vfs {
 namespace {
 
 using platform::Disposition;
-using platform::ToUtf8;
+using platform::WideToUtf8;
 
 constexpr uint32_t kNewestMinor = 1;
 
@@ -38,13 +38,13 @@ bool VFileSysBase::Create(std::u16string_view path, const PackageParameters& par
     return Fail(kErrorInvalidArgument);
   }
   if (VFS_PathExists(path)) {
-    VFS_LogError("VFileSysBase::Create() 创建VFS包失败。{}已存在", ToUtf8(path));
+    VFS_LogError("VFileSysBase::Create() 创建VFS包失败。{}已存在", WideToUtf8(path));
     return Fail(kErrorExists);
   }
   std::u16string folder = VFS_GetParentPath(path);
   if (folder.empty()) return Fail(kErrorInvalidArgument);
   if (!VFS_EnsureDirectory(folder)) {
-    VFS_LogError("VFileSysBase::Create() 创建VFS包失败。{}父目录创建失败", ToUtf8(path));
+    VFS_LogError("VFileSysBase::Create() 创建VFS包失败。{}父目录创建失败", WideToUtf8(path));
     return Fail(kErrorCreate);
   }
   PackageHead head{.block_size = parameters.block_size,
@@ -56,7 +56,7 @@ bool VFileSysBase::Create(std::u16string_view path, const PackageParameters& par
                    .uuid = MakeUuid()};
   std::unique_ptr<VFS_IO> io = VFS_IO::OpenFile(path, true, Disposition::kCreateNew);
   if (!io) {
-    VFS_LogError("VFileSysBase::Create() 创建{}文件失败", ToUtf8(path));
+    VFS_LogError("VFileSysBase::Create() 创建{}文件失败", WideToUtf8(path));
     return false;
   }
   return io->WriteAt(0, ByteView(PackHead(head))) && io->CloseFile();
@@ -87,13 +87,13 @@ std::unique_ptr<VFS_IO> VFileSysBase::OpenKnown(std::u16string_view path, bool w
   const bool in_zip = VFS_IsZipEntryPath(path);
   auto io = VFS_IO::OpenFile(path, write && !in_zip, Disposition::kOpenExisting);
   if (!io && platform::PathExists(path)) {
-    VFS_LogError("VFileSysBase::Load() 打开文件{}失败，终止加载VFS文件", ToUtf8(path));
+    VFS_LogError("VFileSysBase::Load() 打开文件{}失败，终止加载VFS文件", WideToUtf8(path));
     return nullptr;
   }
   std::optional<PackageHead> head;
   if (io) head = ReadPackageHead(*io);
   if (!head) {
-    VFS_LogError("VFileSysBase::Load() 无效的VFS文件{}，终止加载VFS文件", ToUtf8(path));
+    VFS_LogError("VFileSysBase::Load() 无效的VFS文件{}，终止加载VFS文件", WideToUtf8(path));
     return nullptr;
   }
   if (IsNewer(*head)) {
@@ -103,7 +103,7 @@ std::unique_ptr<VFS_IO> VFileSysBase::OpenKnown(std::u16string_view path, bool w
     return nullptr;
   }
   if (in_zip && write) {
-    VFS_LogError("VFileSysBase::Load() 不能以写模式打开ZIP中的VFS: {}文件", ToUtf8(path));
+    VFS_LogError("VFileSysBase::Load() 不能以写模式打开ZIP中的VFS: {}文件", WideToUtf8(path));
     SetLastError(kErrorZipIsReadOnly);
     return nullptr;
   }
@@ -127,14 +127,14 @@ std::unique_ptr<VFS_IO> VFileSysBase::OpenWhole(std::u16string_view path, bool w
     if (!RepairPackage(path)) break;
     *repaired = true;
   }
-  VFS_LogError("VFileSysBase::Load() 修复VFS包{}失败，终止加载VFS文件", ToUtf8(path));
+  VFS_LogError("VFileSysBase::Load() 修复VFS包{}失败，终止加载VFS文件", WideToUtf8(path));
   SetLastError(IsInUse() ? kErrorOpen : kErrorRepairFailed);  // in use: another process repairs it
   return nullptr;
 }
 
 bool VFileSysBase::LoadTables(std::string_view key, bool read_only) {
   if (MakeKeyDigest(key) != head_.key_digest) {
-    VFS_LogError("VFileSysBase::Load() 密钥错误，打开vfs包{}失败", ToUtf8(path_));
+    VFS_LogError("VFileSysBase::Load() 密钥错误，打开vfs包{}失败", WideToUtf8(path_));
     return Fail(kErrorWrongKey);
   }
   std::string names, fdt;
@@ -239,22 +239,22 @@ bool VFileSysBase::CreateFile(std::u16string_view path, bool is_folder, uint8_t 
   const std::u16string_view parent = ParentInPackage(path);
   if (parent.empty()) {
     if (!is_folder) {
-      VFS_LogError("VFileSysBase::CreateFile() 创建文件{}失败，路径为根目录", ToUtf8(path));
+      VFS_LogError("VFileSysBase::CreateFile() 创建文件{}失败，路径为根目录", WideToUtf8(path));
       return Fail(kErrorIsFolder);
     }
   } else {
     const auto folder = entries.find(parent);
     if (folder == entries.end()) {
-      VFS_LogError("VFileSysBase::CreateFile() 创建文件{}失败，父目录不存在", ToUtf8(path));
+      VFS_LogError("VFileSysBase::CreateFile() 创建文件{}失败，父目录不存在", WideToUtf8(path));
       return Fail(kErrorNoParent);
     }
     if (!folder->second.record.is_folder()) {
-      VFS_LogError("VFileSysBase::CreateFile() 创建文件{}失败，父路径为文件", ToUtf8(path));
+      VFS_LogError("VFileSysBase::CreateFile() 创建文件{}失败，父路径为文件", WideToUtf8(path));
       return Fail(kErrorParentIsFile);
     }
   }
   if (entries.contains(path)) {
-    VFS_LogError("VFileSysBase::CreateFile 创建文件{}失败，文件已经存在", ToUtf8(path));
+    VFS_LogError("VFileSysBase::CreateFile 创建文件{}失败，文件已经存在", WideToUtf8(path));
     return Fail(kErrorExists);
   }
   if (!PackageTables::PackName(path, head_.name_table_coding, filters_->aes())) return false;
@@ -311,14 +311,14 @@ bool VFileSysBase::DeleteFile(std::u16string_view path) {
   }
   const std::u16string_view parent = ParentInPackage(path);
   if (!tables_.entries().contains(parent)) {
-    VFS_LogError("VFileSysBase::DeleteFile() 删除文件{}失败，查找父目录{}失败", ToUtf8(path),
-                 ToUtf8(parent));
+    VFS_LogError("VFileSysBase::DeleteFile() 删除文件{}失败，查找父目录{}失败", WideToUtf8(path),
+                 WideToUtf8(parent));
     return Fail(kErrorNotFound);
   }
   const PackageEntry* entry = tables_.FindEntry(path);
   if (entry == nullptr) return false;
   if (tables_.FindChild(path, {}) != nullptr) {
-    VFS_LogError("VFileSysBase::DeleteFile() 删除目录{}失败，目录不为空", ToUtf8(path));
+    VFS_LogError("VFileSysBase::DeleteFile() 删除目录{}失败，目录不为空", WideToUtf8(path));
     return Fail(kErrorFolderNotEmpty);
   }
   BlockRuns runs;

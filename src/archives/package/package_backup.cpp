@@ -42,7 +42,7 @@ bool IsNeededElsewhere(const VFS_IO& backup, const VFS_IO& package, std::u16stri
   const std::u16string folder = VFS_GetParentPath(path), place = BackupPath(path);
   const auto needs_it = [&](const platform::FileInfo& file) {
     constexpr uint32_t kNoFile = platform::kAttributeFolder | platform::kAttributeLink;
-    const std::u16string other = VFS_JoinPath(folder, platform::ToWide(file.name));
+    const std::u16string other = VFS_JoinPath(folder, platform::Utf8ToWide(file.name));
     return (file.attributes & kNoFile) == 0 && PathEqual(BackupPath(other), place) &&
            !package.IsSameFile(other) && Needs(other, *kept);
   };

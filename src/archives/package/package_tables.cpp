@@ -8,7 +8,7 @@
 namespace pelmo::vfs {
 namespace {
 
-using platform::ToUtf8;
+using platform::WideToUtf8;
 
 constexpr uint32_t kLargestFdtRecord = 512;
 constexpr uint32_t kLargestStoredName = 510;
@@ -46,7 +46,7 @@ bool PackageTables::ParseNameTable(std::string_view table, uint8_t coding, AESFi
       }
       name = ByteView(plain).text();
     }
-    names_.push_back({platform::ToWide(name), entries_.end()});
+    names_.push_back({platform::Utf8ToWide(name), entries_.end()});
   }
   return true;
 }
@@ -85,7 +85,7 @@ bool PackageTables::ParseFDT(std::string_view table, AESFilter& cipher) {
     // Tables that this library wrote are sorted: so the hint makes each insertion cheap.
     name.entry = entries_.try_emplace(entries_.end(), name.path, PackageEntry{*record, {}});
     if (entries_.size() == count) {
-      VFS_LogError("VFileSysBase::ParseFDT() 解析FDT失败，出现重名文件{}", ToUtf8(name.path));
+      VFS_LogError("VFileSysBase::ParseFDT() 解析FDT失败，出现重名文件{}", WideToUtf8(name.path));
       return Fail(kErrorSameName);
     }
   }
@@ -111,7 +111,7 @@ bool PackageTables::HasParents() const {
 
 std::optional<std::string> PackageTables::PackName(std::u16string_view path, uint8_t coding,
                                                    AESFilter& cipher) {
-  std::string name = ToUtf8(path);
+  std::string name = WideToUtf8(path);
   Buffer enciphered;
   if (coding == kEncipheredNames) {
     if (!cipher.Encode(ByteView(name), &enciphered)) return std::nullopt;

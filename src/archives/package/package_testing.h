@@ -22,7 +22,7 @@ using Files = std::map<std::u16string, std::string>;  // what a package holds, f
 class PackageTest : public platform::FolderTest {
  protected:
   std::u16string Path(const std::string& name) const {
-    return VFS_ToBackslashes(platform::ToWide(FolderTest::Path(name)));
+    return VFS_ToBackslashes(platform::Utf8ToWide(FolderTest::Path(name)));
   }
 
   std::unique_ptr<VFileSys> New() { return std::make_unique<VFileSys>(systems_, files_, cache_); }

@@ -112,7 +112,7 @@ std::u16string VFS_GetRelativePath(std::u16string_view mount_path, std::u16strin
 
 bool VFS_PathExists(std::u16string_view path) { return platform::PathExists(path); }
 
-bool VFS_IsDirectory(std::u16string_view path) { return platform::FolderExists(path); }
+bool VFS_IsDirectory(std::u16string_view path) { return platform::DirectoryExists(path); }
 
 bool VFS_CreateDirectoryTree(std::u16string_view path) {
   const std::u16string parent = VFS_GetParentPath(path);

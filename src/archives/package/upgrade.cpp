@@ -12,7 +12,7 @@ namespace pelmo::vfs {
 namespace {
 
 using platform::Disposition;
-using platform::ToUtf8;
+using platform::WideToUtf8;
 
 constexpr uint32_t kDataTag = 0x68656164, kFreeTag = 0x66726565;
 
@@ -139,7 +139,7 @@ bool Convert(const VFS_IO& source, std::u16string_view path, bool wide_names, st
   if (old_head->block_size <= kBlockHeadSize) return Fail(kErrorBadBlock);
   PackageTables tables;
   if (!ReadTablesV1(source, *old_head, wide_names, key, &tables)) {
-    VFS_LogError("VFileSysBase::UpgradeToVer2() 读取vfs文件{}的FDT失败", ToUtf8(path));
+    VFS_LogError("VFileSysBase::UpgradeToVer2() 读取vfs文件{}的FDT失败", WideToUtf8(path));
     return false;
   }
   NewTables to_write;
@@ -148,7 +148,7 @@ bool Convert(const VFS_IO& source, std::u16string_view path, bool wide_names, st
   Progress progress(listener);
   progress.Start();
   if (!CopyWhole(source, target)) {
-    VFS_LogError("VFileSysBase::UpgradeToVer2() 写VFS_HEAD到文件{}失败", ToUtf8(path));
+    VFS_LogError("VFileSysBase::UpgradeToVer2() 写VFS_HEAD到文件{}失败", WideToUtf8(path));
     return progress.Failed(u"Write VFS_HEAD to VFS file error.");
   }
   progress.At(1);
@@ -162,14 +162,14 @@ bool Convert(const VFS_IO& source, std::u16string_view path, bool wide_names, st
   const PackageHead& head = to_write.head;
   if (!target->WriteAt(0, ByteView(PackHead(head))) ||
       !target->WriteAt(head.fdt_offset, ByteView(to_write.fdt))) {
-    VFS_LogError("VFileSysBase::UpgradeToVer2() 写VFS_FDT到文件{}失败", ToUtf8(path));
+    VFS_LogError("VFileSysBase::UpgradeToVer2() 写VFS_FDT到文件{}失败", WideToUtf8(path));
     return progress.Failed(u"Write FDT to VFS file error.");
   }
   progress.At(99);
   if (!target->WriteAt(head.name_table_offset, ByteView(to_write.names)) ||
       !target->SetEndOfFile(head.name_table_offset + head.name_table_size) ||
       !target->FlushFile()) {
-    VFS_LogError("VFileSysBase::UpgradeToVer2() 写NAME TABLE到文件{}失败", ToUtf8(path));
+    VFS_LogError("VFileSysBase::UpgradeToVer2() 写NAME TABLE到文件{}失败", WideToUtf8(path));
     return progress.Failed(u"Write name table to VFS file error.");
   }
   return true;
@@ -205,8 +205,8 @@ bool VFileSysBase::UpgradeToVer2(std::u16string_view path, bool wide_names, std:
   // The package is only read, but opened for writing: so nobody else can have it open meanwhile.
   const auto source = VFS_IO::OpenFile(path, true, Disposition::kOpenExisting);
   if (!source) {
-    VFS_LogError("VFileSysBase::UpgradeToVer2() 打开文件失败{}", ToUtf8(path));
-  } else if (const auto target = VFS_IO::OpenFile(platform::ToWide(copy.path().utf8()), true,
+    VFS_LogError("VFileSysBase::UpgradeToVer2() 打开文件失败{}", WideToUtf8(path));
+  } else if (const auto target = VFS_IO::OpenFile(platform::Utf8ToWide(copy.path().utf8()), true,
                                                   Disposition::kCreateNew)) {
     success = Convert(*source, path, wide_names, key, listener, target.get()) &&
               target->CloseFile() && copy.TakePlace();
@@ -214,7 +214,7 @@ bool VFileSysBase::UpgradeToVer2(std::u16string_view path, bool wide_names, std:
   if (success) {
     Progress(listener).Succeeded();
   } else {
-    VFS_LogError("VFileSysBase::UpgradeToVer2() 升级vfs文件{}到2.0格式失败", ToUtf8(path));
+    VFS_LogError("VFileSysBase::UpgradeToVer2() 升级vfs文件{}到2.0格式失败", WideToUtf8(path));
   }
   return success;
 }

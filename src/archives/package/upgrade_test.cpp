@@ -18,7 +18,7 @@ class UpgradeTest : public PackageTest, public IVFSUpgradeListener {
   void OnStart() override { log_ = "start"; }
   void OnProgress(uint32_t percent) override { log_ += fmt::format(" {}", percent); }
   void OnResult(bool success, const char16_t* text) override {
-    log_ += (success ? " done: " : " failed: ") + platform::ToUtf8(text);
+    log_ += (success ? " done: " : " failed: ") + platform::WideToUtf8(text);
   }
 
   bool Upgrade(const std::string& bytes, std::string_view key = "", bool wide_names = false) {

@@ -70,7 +70,7 @@ void FileLoader::Run() {
     lock.unlock();
     buffer.resize(kPartSize);
     const auto read = read_(request.path, request.loaded, std::span(buffer).first(size));
-    if (!read) VFS_LogError("预加载文件{}失败", platform::ToUtf8(request.path));
+    if (!read) VFS_LogError("预加载文件{}失败", platform::WideToUtf8(request.path));
     lock.lock();
 
     request.loaded += read.value_or(0);

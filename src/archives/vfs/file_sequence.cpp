@@ -49,7 +49,8 @@ bool FileSequence::WriteFile(std::u16string_view path, bool group_by_package) co
       io->WriteAt(0, ByteView(kMark)) && io->CloseFile()) {
     return true;
   }
-  VFS_LogError("FileSequence::WriteFile() 输出文件访问序列到文件{}失败", platform::ToUtf8(path));
+  VFS_LogError("FileSequence::WriteFile() 输出文件访问序列到文件{}失败",
+               platform::WideToUtf8(path));
   return false;
 }
 

@@ -16,7 +16,7 @@ class FileSequenceTest : public platform::FolderTest {
     return sequence.WriteFile(path_, group_by_package) ? *platform::ReadWholeFile(path_) : "failed";
   }
 
-  const std::u16string path_ = platform::ToWide(Path("sequence"));
+  const std::u16string path_ = platform::Utf8ToWide(Path("sequence"));
 };
 
 std::string Group(const PackageUuid& package, std::initializer_list<uint32_t> files) {

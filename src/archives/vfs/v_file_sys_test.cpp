@@ -18,7 +18,7 @@ namespace pelmo::vfs {
 namespace {
 
 using namespace std::string_literals;
-using platform::ToUtf8;
+using platform::WideToUtf8;
 
 TEST_F(PackageTest, KeepsContentsUnderEveryFilter) {
   struct Case {
@@ -35,7 +35,7 @@ TEST_F(PackageTest, KeepsContentsUnderEveryFilter) {
   auto package = New();
   ASSERT_NE(package->CreatePackage(Path("a.vfs"), {.key = "secret"}), 0u);
   for (const Case& c : cases) {
-    EXPECT_TRUE(Put(*package, c.path, Text(c.size), c.filter, c.piece)) << ToUtf8(c.path);
+    EXPECT_TRUE(Put(*package, c.path, Text(c.size), c.filter, c.piece)) << WideToUtf8(c.path);
   }
   ASSERT_TRUE(package->Unload());
 
@@ -46,8 +46,8 @@ TEST_F(PackageTest, KeepsContentsUnderEveryFilter) {
     package = Open("a.vfs", read_only, "secret");
     ASSERT_NE(package, nullptr);
     for (const Case& c : cases) {
-      EXPECT_TRUE(Get(*package, c.path) == Text(c.size)) << ToUtf8(c.path) << read_only;
-      EXPECT_TRUE(Get(*package, c.path, 200'000) == Text(c.size)) << ToUtf8(c.path);
+      EXPECT_TRUE(Get(*package, c.path) == Text(c.size)) << WideToUtf8(c.path) << read_only;
+      EXPECT_TRUE(Get(*package, c.path, 200'000) == Text(c.size)) << WideToUtf8(c.path);
     }
   }
 }

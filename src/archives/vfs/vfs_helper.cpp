@@ -26,7 +26,7 @@ std::u16string GetFileSetPath(uint32_t file_set_id) {
     SetLastError(kErrorCurrentFolder);
     return {};
   }
-  return platform::ToWide(fmt::format("{}\\VFS_FILE_SET_{}.bin", folder, file_set_id));
+  return platform::Utf8ToWide(fmt::format("{}\\VFS_FILE_SET_{}.bin", folder, file_set_id));
 }
 
 }  // namespace
@@ -44,7 +44,7 @@ VFSHelper::VFSHelper()
       loader_([this](const std::u16string& path, uint32_t offset, std::span<std::byte> buffer) {
         return ReadFileForPreLoad(path, offset, buffer);
       }) {
-  work_directory_ = VFS_NormalizePath(platform::ToWide(platform::CurrentFolder()));
+  work_directory_ = VFS_NormalizePath(platform::Utf8ToWide(platform::CurrentFolder()));
   if (!work_directory_.empty()) return;
   work_directory_ = u"C:\\";
   VFS_LogError("VFSHelper::VFSHelper() 获取当前工作目录失败，将工作目录设为默认值{}", "C:\\");
@@ -137,7 +137,7 @@ uint32_t VFSHelper::Mount(const char16_t* path, const char16_t* mount_path, cons
   std::u16string_view file = mount.source_path;
   if (VFS_IsZipEntryPath(file)) file = file.substr(0, file.rfind(u':'));
   if (!VFS_PathExists(file)) {
-    VFS_LogError("VFSHelper::Mount() 文件{}不存在，Mount()失败", platform::ToUtf8(file));
+    VFS_LogError("VFSHelper::Mount() 文件{}不存在，Mount()失败", platform::WideToUtf8(file));
     return Fail(kErrorNotFound);
   }
   if (!MayMount(mount.source_path, mount.mount_path, read_only)) {
@@ -511,7 +511,7 @@ bool VFSHelper::ParseFileSetFile(std::u16string_view path,
     const ByteView uuid = in.Bytes(sizeof(PackageUuid));
     ByteReader indexes(in.Bytes(uint64_t{in.U32()} * 4));
     if (!in.ok()) {
-      VFS_LogError("解析文件集文件{}失败", platform::ToUtf8(path));
+      VFS_LogError("解析文件集文件{}失败", platform::WideToUtf8(path));
       return Fail(kErrorFileSet);
     }
     const auto mount = std::find_if(mounts_.begin(), mounts_.end(), [&](const auto& entry) {

@@ -17,15 +17,15 @@
 namespace pelmo::vfs {
 namespace {
 
-using platform::ToUtf8;
-using platform::ToWide;
+using platform::Utf8ToWide;
+using platform::WideToUtf8;
 using testing::ElementsAre;
 
 class VFSHelperTest : public platform::FolderTest {
  protected:
   VFSHelperTest() { vfs_.Init(1 << 20); }
 
-  std::u16string Wide(const std::string& name) const { return ToWide(Path(name)); }
+  std::u16string Wide(const std::string& name) const { return Utf8ToWide(Path(name)); }
 
   void WriteDisk(const std::string& name, std::string_view content) {
     std::filesystem::create_directories(std::filesystem::path(Path(name)).parent_path());
@@ -64,7 +64,7 @@ class VFSHelperTest : public platform::FolderTest {
     VFSFileInfo info;
     const uint32_t listing = vfs_.FindFirstChild(folder, &info);
     for (bool more = listing != 0; more; more = vfs_.FindNextChild(listing, &info)) {
-      names.push_back(ToUtf8(info.name) + (info.is_folder() ? "/" : ""));
+      names.push_back(WideToUtf8(info.name) + (info.is_folder() ? "/" : ""));
     }
     EXPECT_TRUE(listing == 0 || vfs_.FindClose(listing));
     return names;
@@ -221,7 +221,7 @@ class CopyLog : public ICopyFilesListener {
  public:
   void OnCopyBegin(uint32_t count) override { log.push_back("begin " + std::to_string(count)); }
   void OnCopyProgress(uint32_t number, const char16_t* path, uint32_t size) override {
-    log.push_back(fmt::format("{} {} {}", number, ToUtf8(path), size));
+    log.push_back(fmt::format("{} {} {}", number, WideToUtf8(path), size));
   }
   void OnCopyEnd(bool success) override { log.push_back(success ? "done" : "failed"); }
 
@@ -323,7 +323,7 @@ class UpgradeLog : public IVFSUpgradeListener {
   void OnStart() override { log += "start"; }
   void OnProgress(uint32_t percent) override { log += fmt::format(" {}", percent); }
   void OnResult(bool success, const char16_t* text) override {
-    log += (success ? " done: " : " failed: ") + ToUtf8(text);
+    log += (success ? " done: " : " failed: ") + WideToUtf8(text);
   }
 
   std::string log;

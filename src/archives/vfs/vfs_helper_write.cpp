@@ -14,7 +14,7 @@
 namespace pelmo::vfs {
 namespace {
 
-using platform::ToUtf8;
+using platform::WideToUtf8;
 
 constexpr uint32_t kStoreUnfiltered = 0xFFFFFFFF;
 constexpr uint32_t kPieceSize = 4 << 20;
@@ -90,13 +90,14 @@ class Copier {
     if (!to_.FileExists(target) && !MakeFolder(target)) return false;
     VFSFileInfo info;
     if (to_.GetFileInfo(target, &info) && info.is_folder()) return true;
-    VFS_LogError("VFSHelper::CopyFile() 复制文件失败，目标路径{}已存在且为文件", ToUtf8(target));
+    VFS_LogError("VFSHelper::CopyFile() 复制文件失败，目标路径{}已存在且为文件",
+                 WideToUtf8(target));
     return Fail(kErrorFolderOntoFile);
   }
 
   bool MakeFolder(const std::u16string& folder) {
     if (CreateFolders(to_, folder)) return true;
-    VFS_LogError("VFSHelper::CopyFile() 在目标中创建目录{}失败", ToUtf8(folder));
+    VFS_LogError("VFSHelper::CopyFile() 在目标中创建目录{}失败", WideToUtf8(folder));
     return false;
   }
 
@@ -110,7 +111,7 @@ class Copier {
       piece_size = target_.package ? kPieceSize : 0;
     }
     if (!to_.CreateFile(target, false, filter, piece_size)) {
-      VFS_LogError("VFSHelper::CopyFile() 在目标中创建文件{}失败", ToUtf8(target));
+      VFS_LogError("VFSHelper::CopyFile() 在目标中创建文件{}失败", WideToUtf8(target));
       return false;
     }
     // Contents that are enciphered with a package's own key can't be copied as they are stored.
@@ -128,11 +129,12 @@ class Copier {
     }
     VFSFileInfo info;
     if (!to_.GetFileInfo(target, &info) || info.is_folder()) {
-      VFS_LogError("VFSHelper::CopyFile() 复制文件失败，目标路径{}已存在且为目录", ToUtf8(target));
+      VFS_LogError("VFSHelper::CopyFile() 复制文件失败，目标路径{}已存在且为目录",
+                   WideToUtf8(target));
       return Fail(kErrorFileOntoFolder);
     }
     if (!IsSameFile(source, target) && to_.DeleteFile(target)) return true;
-    VFS_LogError("VFSHelper::CopyFile() 文件{}在目标中已存在，删除文件失败", ToUtf8(target));
+    VFS_LogError("VFSHelper::CopyFile() 文件{}在目标中已存在，删除文件失败", WideToUtf8(target));
     return false;
   }
 
@@ -160,11 +162,11 @@ class Copier {
   bool CopyStored(const std::u16string& source, uint32_t size, const std::u16string& target) {
     std::vector<std::byte> stored;
     if (!source_.package->ReadStoredFile(source, &stored)) {
-      VFS_LogError("VFSHelper::CopyFile() 读取源中文件{}的raw data失败", ToUtf8(source));
+      VFS_LogError("VFSHelper::CopyFile() 读取源中文件{}的raw data失败", WideToUtf8(source));
       return false;
     }
     if (target_.package->WriteStoredFile(target, stored, size)) return true;
-    VFS_LogError("VFSHelper::CopyFile() 写文件{}的raw data到目标中失败", ToUtf8(target));
+    VFS_LogError("VFSHelper::CopyFile() 写文件{}的raw data到目标中失败", WideToUtf8(target));
     return false;
   }
 
@@ -188,13 +190,13 @@ class Copier {
   bool ReadChunk(uint32_t file, const std::u16string& path, std::span<std::byte> chunk) {
     uint32_t read = 0;
     if (from_.ReadFile(file, chunk, &read) && read == chunk.size()) return true;
-    VFS_LogError("VFSHelper::CopyFile() 读取源中文件{}的数据失败", ToUtf8(path));
+    VFS_LogError("VFSHelper::CopyFile() 读取源中文件{}的数据失败", WideToUtf8(path));
     return false;
   }
 
   bool WriteChunk(const std::u16string& path, std::span<const std::byte> chunk, uint32_t size) {
     if (to_.FillFile(path, chunk, size)) return true;
-    VFS_LogError("VFSHelper::CopyFile() 写数据到目标中的文件{}失败", ToUtf8(path));
+    VFS_LogError("VFSHelper::CopyFile() 写数据到目标中的文件{}失败", WideToUtf8(path));
     return false;
   }
 
@@ -203,7 +205,7 @@ class Copier {
     std::byte next;
     uint32_t read = 0;
     if (from_.ReadFile(file, {&next, 1}, &read) && read == 0) return true;
-    VFS_LogError("VFSHelper::CopyFile() 读取源中文件{}的数据失败", ToUtf8(path));
+    VFS_LogError("VFSHelper::CopyFile() 读取源中文件{}的数据失败", WideToUtf8(path));
     return Fail(kErrorRead);
   }
 
@@ -214,7 +216,7 @@ class Copier {
 };
 
 std::u16string PlaceOnDisk(const MountInfo& mount, const std::u16string& path) {
-  return platform::ToWide(platform::RealPath(VFS_JoinPath(mount.source_path, path)));
+  return platform::Utf8ToWide(platform::RealPath(VFS_JoinPath(mount.source_path, path)));
 }
 
 /// Whether `target` is `source` or lies in it: such a copy would never end, or eat its source.
@@ -232,7 +234,7 @@ MountInfo* VFSHelper::FindWritable(uint32_t vfs_root, std::string_view operation
   MountInfo* mount = FindMount(vfs_root);
   if (!mount || !mount->read_only) return mount;
   VFS_LogError("VFSHelper::{}() {}{}以只读方式打开，不能修改{}", operation, kind,
-               ToUtf8(mount->source_path), kind);
+               WideToUtf8(mount->source_path), kind);
   SetLastError(kErrorReadOnly);
   return nullptr;
 }
@@ -267,14 +269,14 @@ bool VFSHelper::CreateFile(uint32_t vfs_root, const char16_t* path, bool is_fold
   IFileSys& files = *mount->file_sys;
   const std::u16string parent = VFS_GetParentPath(name);
   if (!parent.empty() && !files.FileExists(parent) && !CreateFolders(files, parent)) {
-    VFS_LogError("VFSHelper::CreateFile() 创建文件{}失败，创建其父目录{}失败", ToUtf8(path),
-                 ToUtf8(parent));
+    VFS_LogError("VFSHelper::CreateFile() 创建文件{}失败，创建其父目录{}失败", WideToUtf8(path),
+                 WideToUtf8(parent));
     return false;
   }
   if (filter_id == 0) filter_id = mount->info.compressType;
   if (filter_id == kStoreUnfiltered) filter_id = kNoFilter;
   if (files.CreateFile(name, is_folder, static_cast<uint8_t>(filter_id), piece_size)) return true;
-  VFS_LogError("VFSHelper::CreateFile() 创建文件{}失败", ToUtf8(path));
+  VFS_LogError("VFSHelper::CreateFile() 创建文件{}失败", WideToUtf8(path));
   return false;
 }
 
@@ -296,7 +298,7 @@ bool VFSHelper::AppendFile(uint32_t vfs_root, const char16_t* path, const void* 
     return true;
   }
   VFS_LogError("VFSHelper::AppendFile() 写buffer(buffer size: {}, file size: {})到文件{}失败", size,
-               file_size, ToUtf8(path));
+               file_size, WideToUtf8(path));
   return false;
 }
 
@@ -313,7 +315,7 @@ bool VFSHelper::DeleteFile(uint32_t vfs_root, const char16_t* path) {
       return true;
     }
   }
-  VFS_LogError("VFSHelper::DeleteFile() 删除文件{}失败", ToUtf8(path));
+  VFS_LogError("VFSHelper::DeleteFile() 删除文件{}失败", WideToUtf8(path));
   return false;
 }
 
@@ -334,7 +336,7 @@ bool VFSHelper::CopyFiles(uint32_t source_root, const char16_t* source_path, uin
   if (!FindWritable(target_root, "CopyFiles", "目标")) return false;
   VFSFileInfo info;
   if (!from->file_sys->GetFileInfo(source, &info)) {
-    VFS_LogError("VFSHelper::CopyFiles() 源文件（目录）{}不存在，复制文件失败", ToUtf8(source));
+    VFS_LogError("VFSHelper::CopyFiles() 源文件（目录）{}不存在，复制文件失败", WideToUtf8(source));
     return false;
   }
   info.attributes &= ~platform::kAttributeLink;  // a link that the caller names is followed
@@ -356,7 +358,7 @@ bool VFSHelper::CopyTree(MountInfo& from, const std::u16string& source, const VF
   auto copy = [&](const std::u16string& path, const VFSFileInfo& entry,
                   const std::u16string& new_path) {
     if (!copier.Copy(path, entry, new_path)) {
-      VFS_LogError("VFSHelper::CopyFiles() 复制文件{}失败", ToUtf8(path));
+      VFS_LogError("VFSHelper::CopyFiles() 复制文件{}失败", WideToUtf8(path));
       return false;
     }
     if (IsOwnFolder(entry)) folders.emplace_back(path, new_path);
@@ -387,7 +389,7 @@ bool VFSHelper::UpdateKey(uint32_t vfs_root, const char* key, uint32_t key_lengt
     return Fail(kErrorNotAPackage);
   }
   if (mount->package->UpdateKey(KeyText(key, key_length))) return true;
-  VFS_LogError("VFSHelper::UpdateKey() 更新vfs文件{}的密钥失败", ToUtf8(mount->source_path));
+  VFS_LogError("VFSHelper::UpdateKey() 更新vfs文件{}的密钥失败", WideToUtf8(mount->source_path));
   return false;
 }
 

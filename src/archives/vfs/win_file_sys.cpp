@@ -21,7 +21,7 @@ using platform::Share;
 class WinFileIterator final : public IFileIterator {
  public:
   explicit WinFileIterator(std::vector<platform::FileInfo> entries) {
-    for (auto& entry : entries) entries_.emplace_back(platform::ToWide(entry.name), entry);
+    for (auto& entry : entries) entries_.emplace_back(platform::Utf8ToWide(entry.name), entry);
     std::sort(entries_.begin(), entries_.end(),
               [](const auto& a, const auto& b) { return PathLess()(a.first, b.first); });
   }

@@ -9,7 +9,6 @@
 #include "codec/url.h"
 #include "core/operation.h"
 #include "core/sdk_global.h"
-#include "core/unnamed_results.h"
 #include "http/http_client.h"
 #include "http/http_response.h"
 #include "http/transfer.h"
@@ -107,7 +106,7 @@ class OrvaHttpSession final : public IOrvaHttpSession {
                                          const OrvaBaseString& user_data) override {
     ORVA_LOG(kTrace, "[OrvaHttpSession][AsyncSendHttpSessionRequest] url:{},user_data:{},",
              Redact(url), user_data.text());
-    if (OrvaSDKGlobal::Instance().IsPlatformOffline()) return kPlatformOfflineResult;
+    if (OrvaSDKGlobal::Instance().IsPlatformOffline()) return kErrorPlatformOffline;
     return PostOperation([request = MakeRequest(std::string(url)), tag = std::string(user_data)] {
       DoSendHttpSessionRequest(request, tag);
     });

@@ -6,7 +6,6 @@
 #include <memory>
 
 #include "core/sdk_global.h"
-#include "core/unnamed_results.h"
 #include "http/http_testing.h"
 #include "orva/callback_mgr.h"
 #include "tasks/task_testing.h"
@@ -123,7 +122,7 @@ TEST_F(HttpSessionTest, TellsFailuresFromReplies) {
   EXPECT_EQ(result_, kFailure);
 
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);
-  EXPECT_EQ(session_->AsyncSendHttpSessionRequest(server_.Url("/"), ""), kPlatformOfflineResult);
+  EXPECT_EQ(session_->AsyncSendHttpSessionRequest(server_.Url("/"), ""), kErrorPlatformOffline);
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
   Async_task_mgr::Instance().StopAll();
   EXPECT_EQ(session_->AsyncSendHttpSessionRequest(server_.Url("/"), ""), kFailure);

@@ -32,7 +32,7 @@ constexpr std::chrono::milliseconds kPostLimit{5000};
 /// may be in any encoding, so it is made valid UTF-8 first: else the whole report would be
 /// unreadable.
 std::string Cut(std::string_view text) {
-  std::string valid = platform::ToUtf8(platform::ToWide(text.substr(0, kLongestText + 1)));
+  std::string valid = platform::WideToUtf8(platform::Utf8ToWide(text.substr(0, kLongestText + 1)));
   if (valid.size() <= kLongestText) return valid;
   size_t end = kLongestText;
   while (end > 0 && (valid[end] & 0xC0) == 0x80) --end;

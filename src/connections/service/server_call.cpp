@@ -54,7 +54,7 @@ InvokeResult ServerCall::Invoke(std::string question, std::string* answer) const
 OrvaResult ServerCall::Judge(int32_t error_in_answer) const {
   if (error_in_answer == 0) return kSuccess;
   Log(kError, name, refusal, [&] { return error_in_answer; });
-  return kBadReplyResult;
+  return kErrorBadReply;
 }
 
 }  // namespace pelmo

@@ -22,7 +22,6 @@
 #include <string>
 #include <string_view>
 
-#include "core/unnamed_results.h"
 #include "orva/result.h"
 #include "service/invoke_result.h"
 #include "service/tickets.h"
@@ -48,7 +47,7 @@ struct ServerCall {
   /// always much smaller.
   uint64_t largest_reply = 1 << 20;
 
-  /// `kSuccess`; `kBadReplyResult` when the response contains an error; else the failure of the
+  /// `kSuccess`; `kErrorBadReply` when the response contains an error; else the failure of the
   /// call.
   template <class Response>
   OrvaResult Ask(const google::protobuf::Message& question, Response* answer) const {

@@ -30,7 +30,7 @@ TEST(ServerCall, AnswersWithWhatBecameOfTheQuestion) {
     int32_t result;
   } cases[] = {
       {R"("do": "delay", "seconds": 0)", kSuccess},
-      {R"("do": "answer", "answer": {"result": 2250001})", kBadReplyResult},
+      {R"("do": "answer", "answer": {"result": 2250001})", kErrorBadReply},
       {R"("do": "status", "status": 404)", 1000404},
       {R"("do": "status", "status": 200, "text": "", "times": 1)", kSuccess},  // asks again
       {R"("do": "status", "status": 200, "text": "")", 1030009},

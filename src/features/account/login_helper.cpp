@@ -4,7 +4,6 @@
 #include "base/log.h"
 #include "core/common_info.h"
 #include "core/operation.h"
-#include "core/unnamed_results.h"
 #include "orva/callback_mgr.h"
 #include "orva/share/proto/cs/session_keeper_message.pb.h"
 #include "orva/share/proto/cs/user_profile_message.pb.h"
@@ -75,7 +74,7 @@ OrvaResult OrvaLoginHelperImpl::AsyncRequestPlatformGameNickname(const OrvaGameI
       event->result = kSuccess;
       event->game_nickname = response.user_profile_list(0).nick_name();
     } else {
-      event->result = kBadReplyResult;
+      event->result = kErrorBadReply;
       ORVA_LOG(kError, "[OrvaLoginHelperImpl]AsyncRequestPlatformGameNickname data wrong");
     }
     ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]AsyncRequestPlatformGameNickname finish");

@@ -13,7 +13,6 @@
 #include "core/common_info.h"
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
-#include "core/unnamed_results.h"
 #include "platform/error.h"
 #include "platform/module.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
@@ -85,7 +84,7 @@ IOrvaBrowser* OrvaBrowserHelperImpl::AsyncCreateBrowser(
            "has_refresh_button = [0]",
            game_id, Redact(url), window_width, window_height, user_data.text());
   if (OrvaSDKGlobal::Instance().IsPlatformOffline()) {
-    Answer(result, kPlatformOfflineResult);
+    Answer(result, kErrorPlatformOffline);
     return ORVA_FAIL(nullptr, "[OrvaBrowserHelper]AsyncCreateBrowser, offline mode");
   }
   ScopedCriticalSection lock(lock_);
@@ -109,7 +108,7 @@ OrvaResult OrvaBrowserHelperImpl::NavigateWebPage(const OrvaBaseString& url,
            "[OrvaBrowserHelper]NavigateWebPage, game_id = [{}], url = [{}], display_in_new_tab = "
            "[{:d}]",
            game_id, Redact(url), display_in_new_tab);
-  if (OrvaSDKGlobal::Instance().IsPlatformOffline()) return kPlatformOfflineResult;
+  if (OrvaSDKGlobal::Instance().IsPlatformOffline()) return kErrorPlatformOffline;
   if (url.empty()) {
     return ORVA_FAIL(kErrorInvalidParam,
                      "[OrvaBrowserHelper]NavigateWebPage, input param is invalid");
@@ -186,7 +185,7 @@ IOrvaBrowserRender* OrvaBrowserHelperImpl::CreateCustomerDrawBrowser(
   ORVA_LOG(kTrace, "[OrvaBrowserHelper]CreateCustomerDrawBrowser, url = [{}], user_data = [{}]",
            Redact(url), user_data.text());
   if (OrvaSDKGlobal::Instance().IsPlatformOffline()) {
-    Answer(result, kPlatformOfflineResult);
+    Answer(result, kErrorPlatformOffline);
     return ORVA_FAIL(nullptr, "[OrvaBrowserHelper]CreateCustomerDrawBrowser, offline mode");
   }
   if (url.empty() || options == nullptr) {

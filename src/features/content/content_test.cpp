@@ -23,7 +23,7 @@ class ContentTest : public platform::FolderTest, public IOrvaEvent {
 
   bool Initialize(bool reload = true, const char* folder = "user/") {
     OrvaDlcInitInfo init{.reload = reload, .is_platform = 1, .game_id = kGame};
-    platform::ToWide(Path(folder)).copy(init.folder_path, 511);
+    platform::Utf8ToWide(Path(folder)).copy(init.folder_path, 511);
     return Helper().Initialize(&init);
   }
   bool Read(const std::string& list) {

@@ -103,7 +103,8 @@ void OrvaDlcHelperImpl::MergeInstalled(OrvaDlcStateInfo dlc) {
     dlcs_.push_back(std::move(dlc));
     return;
   }
-  if (!dlc.install_path.empty() && !platform::FolderExists(dlc.install_path)) dlc.SetUninstalled();
+  if (!dlc.install_path.empty() && !platform::DirectoryExists(dlc.install_path))
+    dlc.SetUninstalled();
   const std::vector<OrvaDlcUserState> installed = std::exchange(dlc.players, known->players);
   for (const OrvaDlcUserState& state : installed) dlc.SetPlayer(state);
   dlc.name = std::move(known->name);

@@ -33,7 +33,7 @@ bool OrvaDlcHelperImpl::Initialize(const OrvaDlcInitInfo* init) {
   // root folder the place of the data: both are refused.
   const char16_t* end = std::find(std::begin(init->folder_path), std::end(init->folder_path), 0);
   const std::string data_folder =
-      Common::GetFolderOfPath(platform::ToUtf8({init->folder_path, end}));
+      Common::GetFolderOfPath(platform::WideToUtf8({init->folder_path, end}));
   if (end == std::end(init->folder_path) || data_folder.empty()) {
     return ORVA_FAIL(false, "[OrvaDlcHelper]Initialize, folder path is invalid");
   }

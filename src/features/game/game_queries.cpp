@@ -1,7 +1,6 @@
 // Questions about the platform's games to its servers.
 #include "base/redact.h"
 #include "core/operation.h"
-#include "core/unnamed_results.h"
 #include "game/game_helper.h"
 #include "game/web_records.h"
 #include "orva/callback_mgr.h"
@@ -118,7 +117,7 @@ OrvaResult OrvaGameHelperImpl::DoQueryPlayerGameList(OrvaArray<OrvaGameOwnership
     if (!QueryUserGames(request, game_list)) ++failures;
   }
   if (failures == 0) return kSuccess;
-  return failures < batches ? kPartialResult : kFailure;
+  return failures < batches ? kErrorPartialData : kFailure;
 }
 
 OrvaResult OrvaGameHelperImpl::AsyncQueryGameInfo(const OrvaArray<OrvaGameID>& game_ids,
@@ -148,7 +147,7 @@ OrvaResult OrvaGameHelperImpl::DoQueryGameInfo(const OrvaArray<OrvaGameID>& game
     request.game_ids.clear();
   }
   if (game_infos->empty()) return kFailure;
-  return missing.empty() ? kSuccess : kPartialResult;
+  return missing.empty() ? kSuccess : kErrorPartialData;
 }
 
 }  // namespace pelmo

@@ -6,7 +6,6 @@
 
 #include "base/log.h"
 #include "core/common_info.h"
-#include "core/unnamed_results.h"
 #include "orva/share/proto/cs/friends_message.pb.h"
 #include "query/batch.h"
 #include "service/server_call.h"
@@ -47,9 +46,10 @@ class FriendPushMsgImpl final : public FriendPushMsg {
     std::lock_guard one_at_a_time(lock_);
     ORVA_LOG(kTrace, "[PushMsg]SendMessage, cmd_id = {}", cmd_id);
     if (message == nullptr || size == 0) {
-      return ORVA_FAIL(kEmptyMessageResult, "[PushMsg]SendMessage, size = [{}]", size);
+      return ORVA_FAIL(kErrorEmptyMessage, "[PushMsg]SendMessage, size = [{}]", size);
     }
-    if (CurrentAccount() != sender) return kNotSentResult;  // another player has signed in since
+    if (CurrentAccount() != sender)
+      return kErrorMessageNotSent;  // another player has signed in since
     auto request =
         NewMessage<::orva::PushMessageToOneFriendRequest>(game_id, cmd_id, message, size);
     request.set_to_hvb_id(hvb_id);
@@ -64,7 +64,7 @@ class FriendPushMsgImpl final : public FriendPushMsg {
                                .request = "",
                                .response = ""};
     ORVA_LOG(kTrace, "[PushMsg]SendMessageToAllFriends");
-    if (message == nullptr || size == 0) return kEmptyMessageResult;
+    if (message == nullptr || size == 0) return kErrorEmptyMessage;
     auto request =
         NewMessage<::orva::PushMessageToAllFriendsRequest>(game_id, cmd_id, message, size);
     request.set_is_need_orva_id(is_need_orva_id);
@@ -78,8 +78,8 @@ class FriendPushMsgImpl final : public FriendPushMsg {
                                .request = "",
                                .response = "",
                                .failure = ""};
-    if (message == nullptr || size == 0) return kEmptyMessageResult;
-    if (hvb_ids.empty()) return kNoReceiversResult;
+    if (message == nullptr || size == 0) return kErrorEmptyMessage;
+    if (hvb_ids.empty()) return kErrorNoReceivers;
     ORVA_LOG(kTrace,
              "[PushMsg]SendMessageToUsers, game_id=[{}], user hvb id count=[{}],cmd_id = [{}]",
              game_id, hvb_ids.count(), cmd_id);
@@ -98,7 +98,7 @@ class FriendPushMsgImpl final : public FriendPushMsg {
       if (end < hvb_ids.count()) PauseBetweenBatches();
     }
     ORVA_LOG(kTrace, "[PushMsg]SendMessageToUsers, success count={}", accepted);
-    return accepted != 0 ? kSuccess : kNotSentResult;
+    return accepted != 0 ? kSuccess : kErrorMessageNotSent;
   }
 
   uint32_t NoOperation(uint64_t) override { return 0; }

@@ -62,7 +62,7 @@ OrvaResult GetPlayers(ServerCall call, const ::orva::GetBatchUserProfileRequest&
   const OrvaResult result = call.Ask(request, &response);
   if (result != kSuccess) return result;
   if (response.user_profile_list_size() > asked) {
-    return ORVA_FAIL(kBadReplyResult, "{}, {} profiles for {} players", call.name,
+    return ORVA_FAIL(kErrorBadReply, "{}, {} profiles for {} players", call.name,
                      response.user_profile_list_size(), asked);
   }
   OrvaArray<PlayerPersonalInfo> found;

@@ -38,7 +38,7 @@ bool CanTravel(std::string_view name) {
     platform::SetLastError(platform::kNameTooLong);
     return false;
   }
-  if (platform::ToUtf8(platform::ToWide(name)) == name) return true;
+  if (platform::WideToUtf8(platform::Utf8ToWide(name)) == name) return true;
   platform::SetLastError(platform::kFileNotFound);  // as for all invalid names
   return false;
 }

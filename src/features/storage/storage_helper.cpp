@@ -9,7 +9,6 @@
 #include "base/log.h"
 #include "codec/text_number.h"
 #include "core/common_info.h"
-#include "core/unnamed_results.h"
 #include "platform/error.h"
 #include "platform/thread.h"
 #include "tasks/task.h"
@@ -24,17 +23,17 @@ OrvaResult MapWindowsErrorToResult(uint32_t error, OrvaResult otherwise) {
     case platform::kFileNotFound:
       return kErrorFileNotFound;
     case platform::kPathNotFound:
-      return kFolderNotFoundResult;
+      return kErrorFolderNotFound;
     case platform::kTooManyFiles:
-      return kTooManyFilesResult;
+      return kErrorTooManyFiles;
     case platform::kAccessDenied:
-      return kFileRefusedResult;
+      return kErrorFileRefused;
     case platform::kInvalidHandle:
-      return kInvalidHandleResult;
+      return kErrorInvalidHandle;
     case platform::kSharingViolation:
-      return kFileInUseResult;
+      return kErrorFileInUse;
     case platform::kDiskFull:
-      return kDiskFullResult;
+      return kErrorDiskFull;
     default:
       return otherwise;
   }
@@ -107,7 +106,7 @@ std::string StorageHvbHelperImpl::GetStorageRootPath() {
     if (partners_.finish_replacement != nullptr) partners_.finish_replacement(root, storage_id);
     root += "user_space\\" + std::to_string(storage_id) + "\\formal\\content\\";
   }
-  if (!platform::FolderExists(root) && !Common::CreateDirectoryRecursively(root)) {
+  if (!platform::DirectoryExists(root) && !Common::CreateDirectoryRecursively(root)) {
     ORVA_LOG(kError, "[OrvaRemoteStorage::GetStorageRootPath] filesystem_error: {}", LastError());
   }
   return root;
@@ -235,7 +234,7 @@ bool StorageHvbHelperImpl::IsFileExist(const OrvaBaseString& name) {
 bool StorageHvbHelperImpl::ListFiles(OrvaArray<OrvaBaseString>* names) {
   ORVA_LOG(kTrace, "[OrvaRemoteStorage][StorageHvbHelper::ListFiles]Param1 is a Output Param");
   const auto folder = names != nullptr ? Folder() : nullptr;
-  const auto files = folder && platform::FolderExists(folder->root()) ? folder->Read() : nullptr;
+  const auto files = folder && platform::DirectoryExists(folder->root()) ? folder->Read() : nullptr;
   if (!files) {
     return ORVA_FAIL(false,
                      "[OrvaRemoteStorage][StorageHvbHelper::ListFiles] Root Path Not Exist:{}",
@@ -318,7 +317,7 @@ OrvaResult StorageHvbHelperImpl::RemoveFile(const OrvaBaseString& name) {
   ORVA_LOG(kTrace, "[OrvaRemoteStorage][StorageHvbHelper::RemoveFile]Param1 is a input Param, {}",
            name.text());
   const auto folder = Folder();
-  if (!folder) return kFolderNotFoundResult;
+  if (!folder) return kErrorFolderNotFound;
   const std::string file_name = folder->NameOf(name);
   const auto file = folder->Find(file_name);
   if (!file) {

@@ -2,7 +2,6 @@
 #include "base/log.h"
 #include "core/operation.h"
 #include "core/sdk_global.h"
-#include "core/unnamed_results.h"
 #include "link/named_pipe_mgr.h"
 #include "orva/callback_mgr.h"
 #include "platform/error.h"
@@ -16,7 +15,7 @@ using namespace ::orva::orva_game_protocol;
 OrvaResult StorageHvbHelperImpl::AsyncQueryQuota() {
   ORVA_LOG(kTrace, "[OrvaRemoteStorage] [StorageHvbHelper::AsyncQueryQuota] Call");
   if (OrvaSDKGlobal::Instance().IsPlatformOffline()) {
-    return ORVA_FAIL(kPlatformOfflineResult,
+    return ORVA_FAIL(kErrorPlatformOffline,
                      "[OrvaRemoteStorage][StorageHvbHelper::AsyncQueryQuota]Failed, Offlinemode");
   }
   return PostOperation([this] { DoQueryQuota(); });
@@ -33,7 +32,7 @@ void StorageHvbHelperImpl::DoQueryQuota() {
              platform::LastError());
   }
   const uint64_t used = size.value_or(0);
-  event->result = used <= event->total_quota ? kSuccess : kQuotaExceededResult;
+  event->result = used <= event->total_quota ? kSuccess : kErrorQuotaExceeded;
   if (event->result == kSuccess) event->available_quota = event->total_quota - used;
   CallbackMgr::Instance().FireEvent(std::move(event));
 }

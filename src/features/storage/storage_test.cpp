@@ -7,7 +7,6 @@
 #include "base/common.h"
 #include "core/common_info.h"
 #include "core/sdk_global.h"
-#include "core/unnamed_results.h"
 #include "orva/callback_mgr.h"
 #include "platform/process_testing.h"
 #include "storage/storage_helper.h"
@@ -387,7 +386,7 @@ TEST_F(StorageTest, KeepsPlayersAndWorksApart) {
   helper_.ForgetPlayer();
   EXPECT_FALSE(helper_.IsFolderInUse());
   EXPECT_FALSE(Create("a"));
-  EXPECT_EQ(result_, kFolderNotFoundResult) << "nobody plays";
+  EXPECT_EQ(result_, kErrorFolderNotFound) << "nobody plays";
   EXPECT_FALSE(helper_.ListFiles(std::make_unique<OrvaArray<OrvaBaseString>>().get()));
 
   SignIn(kPlayer + 1, Path("other"));
@@ -402,7 +401,7 @@ TEST_F(StorageTest, KeepsPlayersAndWorksApart) {
 TEST_F(StorageTest, TellsHowMuchRoomIsLeft) {
   CommonInfo::Instance().SetLongValue(LongKey::kStorageQuota, 100);
   Save("saves/a", std::string(30'000, 'x'));
-  EXPECT_EQ(helper_.AsyncQueryQuota(), kPlatformOfflineResult);
+  EXPECT_EQ(helper_.AsyncQueryQuota(), kErrorPlatformOffline);
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
   EXPECT_EQ(helper_.AsyncQueryQuota(), kSuccess);
   EXPECT_EQ(Told(""), "0 72400 of 102400");

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "base/log.h"
-#include "core/unnamed_results.h"
 #include "orva/callback_mgr.h"
 #include "storage/storage_helper.h"
 #include "tasks/stop.h"
@@ -76,8 +75,8 @@ uint64_t OrvaStorageStreamFile::GetSize() {
 OrvaResult OrvaStorageStreamFile::AsyncWrite(const void* buffer, uint32_t size,
                                              const OrvaBaseString& user_data) {
   if (option_.open_mode == 0) {
-    place_->Report(StreamReport::kWrite, kStreamReadOnlyResult);
-    return ORVA_FAIL(kStreamReadOnlyResult,
+    place_->Report(StreamReport::kWrite, kErrorStreamReadOnly);
+    return ORVA_FAIL(kErrorStreamReadOnly,
                      "[OrvaStorageStreamFile::Pimp][AsyncWrite] opened for reading, {}", name_);
   }
   const char* const fault = buffer == nullptr         ? "buff is NULL"
@@ -85,8 +84,8 @@ OrvaResult OrvaStorageStreamFile::AsyncWrite(const void* buffer, uint32_t size,
                             : size >= kLargestRequest ? "bytes_to_write is too big"
                                                       : nullptr;
   if (fault != nullptr) {
-    place_->Report(StreamReport::kWrite, kStreamWriteArgumentsResult);
-    return ORVA_FAIL(kStreamWriteArgumentsResult,
+    place_->Report(StreamReport::kWrite, kErrorStreamWriteArguments);
+    return ORVA_FAIL(kErrorStreamWriteArguments,
                      "[OrvaStorageStreamFile::Pimp][AsyncWrite] param error, {}", fault);
   }
   Write write{std::unique_ptr<char[]>(new (std::nothrow) char[size]), size, std::string(user_data)};
@@ -175,8 +174,8 @@ OrvaResult OrvaStorageStreamFile::PrepareFirstWrite() {
     if (code == kObjectOk) old_size = 0;
   }
   if (is_anew && old_size != 0) {
-    place_->Report(StreamReport::kWrite, kStreamNotReplacedResult);
-    result = ORVA_FAIL(kStreamNotReplacedResult,
+    place_->Report(StreamReport::kWrite, kErrorStreamNotReplaced);
+    result = ORVA_FAIL(kErrorStreamNotReplaced,
                        "[OrvaStorageStreamFile::Pimp][DoWriteImpl] Delete File Failed,name:{},"
                        "errorcode:{}",
                        name_, code);
@@ -208,8 +207,8 @@ OrvaResult OrvaStorageStreamFile::UseTempObject() {
 OrvaResult OrvaStorageStreamFile::AsyncRead(int32_t offset, uint32_t size,
                                             const OrvaBaseString& user_data) {
   if (offset == -1 || size == 0 || size >= kLargestRequest) {
-    place_->Report(StreamReport::kRead, kStreamReadArgumentsResult);
-    return ORVA_FAIL(kStreamReadArgumentsResult,
+    place_->Report(StreamReport::kRead, kErrorStreamReadArguments);
+    return ORVA_FAIL(kErrorStreamReadArguments,
                      "[OrvaStorageStreamFile::Pimp][AsyncRead] param error, offset:{}, "
                      "bytes_to_read:{}",
                      offset, size);
@@ -261,8 +260,8 @@ OrvaResult OrvaStorageStreamFile::CancelRequests() {
   lacks_writes_ = lacks_writes_ || !dropped.empty();
   const auto busy = object_ ? object_->Cancel() : OrvaNimObject::Busy::kNo;
   const bool is_changing = is_writing_ || busy == OrvaNimObject::Busy::kChanging;
-  if (!dropped.empty() || is_changing) return kStreamWritesCutResult;
-  return busy == OrvaNimObject::Busy::kReading ? kStreamReadsCutResult : kSuccess;
+  if (!dropped.empty() || is_changing) return kErrorStreamWritesCanceled;
+  return busy == OrvaNimObject::Busy::kReading ? kErrorStreamReadsCanceled : kSuccess;
 }
 
 /// Closes the file. An incomplete one doesn't replace the old file.
@@ -270,7 +269,7 @@ OrvaResult OrvaStorageStreamFile::Close() {
   ORVA_LOG(kTrace, "[OrvaRemoteStorage][OrvaStorageStreamFile::Pimp::Close] Call");
   if (const OrvaResult result = CancelRequests(); result != kSuccess) return result;
   std::unique_lock lock(lock_);
-  if (lacks_writes_ && option_.use_temp_object != 0) return kStreamWritesCutResult;
+  if (lacks_writes_ && option_.use_temp_object != 0) return kErrorStreamWritesCanceled;
   if (!has_written_) return kSuccess;
   const bool is_temp = writes_to_temp_;
   const uint64_t size = size_;

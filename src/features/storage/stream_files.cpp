@@ -3,7 +3,6 @@
 #include "base/log.h"
 #include "core/operation.h"
 #include "core/sdk_global.h"
-#include "core/unnamed_results.h"
 #include "orva/callback_mgr.h"
 #include "storage/storage_helper.h"
 #include "storage/stream_list.h"
@@ -40,13 +39,13 @@ std::unique_ptr<Event> NewStreamEvent(const std::string& user_data, OrvaResult r
 OrvaResult StorageHvbHelperImpl::CheckStreamFiles(const char* operation) {
   if (is_shut_down_) return kFailure;
   if (!IsCloudStorageEnabledForApp()) {
-    return ORVA_FAIL(kStorageOffForAppResult,
+    return ORVA_FAIL(kErrorStorageOffForApp,
                      "[OrvaRemoteStorage][StorageHvbHelper::{}]IsCloudStorageEnabledForApp false",
                      operation);
   }
   if (!IsCloudStorageEnabledForPlayer()) {
     return ORVA_FAIL(
-        kStorageOffForPlayerResult,
+        kErrorStorageOffForPlayer,
         "[OrvaRemoteStorage][StorageHvbHelper::{}]IsCloudStorageEnabledForPlayer false", operation);
   }
   return kSuccess;
@@ -86,12 +85,12 @@ OrvaStorageStreamFile* StorageHvbHelperImpl::OpenStreamFile(std::string_view nam
                                                             const OrvaStreamFileOption* option,
                                                             OrvaResult* result) {
   if (IsOffline("OpenStreamFile")) {
-    *result = kPlatformOfflineResult;
+    *result = kErrorPlatformOffline;
     return nullptr;
   }
   const std::string file_name = StreamFileName(name);
   if (file_name.size() > kLongestName) {
-    *result = kStreamNameResult;
+    *result = kErrorStreamNameTooLong;
     return ORVA_FAIL(nullptr,
                      "[OrvaRemoteStorage][StorageHvbHelper::OpenStreamFile]namne's length too "
                      "long, Input Param1: {}(formatto:{}),  Param2 is a Output Param",
@@ -181,7 +180,7 @@ OrvaResult StorageHvbHelperImpl::AsyncListStreamFiles(const OrvaBaseString& patt
                                                       const OrvaListStreamFileOption& option,
                                                       const OrvaBaseString& user_data) {
   ORVA_LOG(kTrace, "[OrvaRemoteStorage][StorageHvbHelper::AsyncListStreamFiles] Call");
-  if (IsOffline("AsyncListStreamFiles")) return kPlatformOfflineResult;
+  if (IsOffline("AsyncListStreamFiles")) return kErrorPlatformOffline;
   if (const OrvaResult result = CheckStreamFiles("AsyncListStreamFiles"); result != kSuccess) {
     return result;
   }
@@ -208,10 +207,10 @@ OrvaResult StorageHvbHelperImpl::AsyncRenameStreamFile(const OrvaBaseString& nam
            "[OrvaRemoteStorage][StorageHvbHelper::AsyncRenameStreamFile] Callfile_name:{}, "
            "new_name:{}, user_data:{}",
            name.text(), new_name.text(), user_data.text());
-  if (IsOffline("AsyncRenameStreamFile")) return kPlatformOfflineResult;
+  if (IsOffline("AsyncRenameStreamFile")) return kErrorPlatformOffline;
   const std::string new_file_name = StreamFileName(new_name);
   if (new_file_name.size() > kLongestName || !IsStreamFileName(new_file_name)) {
-    return ORVA_FAIL(kStreamNameResult,
+    return ORVA_FAIL(kErrorStreamNameTooLong,
                      "[OrvaRemoteStorage][StorageHvbHelper::AsyncRenameStreamFile]nobody could "
                      "open it, new_name:{}",
                      new_name.text());
@@ -219,7 +218,7 @@ OrvaResult StorageHvbHelperImpl::AsyncRenameStreamFile(const OrvaBaseString& nam
   OrvaResult opened;
   OrvaStorageStreamFile* const file = OpenStreamFile(std::string_view(name), nullptr, &opened);
   if (file == nullptr) {
-    return ORVA_FAIL(kStreamRenameResult,
+    return ORVA_FAIL(kErrorStreamRenameFailed,
                      "[OrvaRemoteStorage][StorageHvbHelper::AsyncRenameStreamFile]OpenStreamFile "
                      "Failed,filename:{}",
                      name.text());
@@ -246,11 +245,11 @@ OrvaResult StorageHvbHelperImpl::AsyncRenameStreamFile(const OrvaBaseString& nam
 OrvaResult StorageHvbHelperImpl::AsyncDeleteStreamFile(const OrvaBaseString& name,
                                                        const OrvaBaseString& user_data) {
   ORVA_LOG(kTrace, "[OrvaRemoteStorage][StorageHvbHelper::AsyncDeleteStreamFile] Call");
-  if (IsOffline("AsyncDeleteStreamFile")) return kPlatformOfflineResult;
+  if (IsOffline("AsyncDeleteStreamFile")) return kErrorPlatformOffline;
   OrvaResult opened;
   OrvaStorageStreamFile* const file = OpenStreamFile(std::string_view(name), nullptr, &opened);
   if (file == nullptr) {
-    return ORVA_FAIL(kStreamDeleteResult,
+    return ORVA_FAIL(kErrorStreamDeleteFailed,
                      "[OrvaRemoteStorage][StorageHvbHelper::AsyncDeleteStreamFile]OpenStreamFile "
                      "Failed,filename:{}",
                      name.text());

@@ -6,7 +6,6 @@
 
 #include "core/common_info.h"
 #include "core/sdk_global.h"
-#include "core/unnamed_results.h"
 #include "object_store/object_store_testing.h"
 #include "orva/callback_mgr.h"
 #include "platform/process_testing.h"
@@ -152,8 +151,8 @@ TEST_F(StreamFilesTest, KeepTheOldOneUntilTheNewOneIsWhole) {
   host_.SetFaults(R"([{"do": "delay", "seconds": 1, "op": "POST", "times": 1}])");
   Write(file, "second");
   Write(file, "third");
-  EXPECT_EQ(file->Close(), kStreamWritesCutResult);
-  EXPECT_EQ(file->Close(), kStreamWritesCutResult) << "it is not whole";
+  EXPECT_EQ(file->Close(), kErrorStreamWritesCanceled);
+  EXPECT_EQ(file->Close(), kErrorStreamWritesCanceled) << "it is not whole";
   EXPECT_EQ(Load("a"), "0 newer");
 
   file = Open("a", kReplace);
@@ -276,30 +275,30 @@ TEST_F(StreamFilesTest, AreOneForAllWhoOpenThem) {
 
 TEST_F(StreamFilesTest, RefuseWhatCannotBe) {
   EXPECT_FALSE(Open(std::string(256, 'a'), kRead));
-  EXPECT_EQ(result_, kStreamNameResult);
+  EXPECT_EQ(result_, kErrorStreamNameTooLong);
   for (const char* name : {"", "/", ".."}) {
     EXPECT_FALSE(Open(name, kRead)) << name;
     EXPECT_EQ(result_, kErrorOpenFileFailed);
-    EXPECT_EQ(helper_.AsyncDeleteStreamFile(name, ""), kStreamDeleteResult);
-    EXPECT_EQ(helper_.AsyncRenameStreamFile("a", name, ""), kStreamNameResult);
+    EXPECT_EQ(helper_.AsyncDeleteStreamFile(name, ""), kErrorStreamDeleteFailed);
+    EXPECT_EQ(helper_.AsyncRenameStreamFile("a", name, ""), kErrorStreamNameTooLong);
   }
   constexpr uint32_t kTooMuch = 104'857'600;
   const File file = Open("a", kAnew);
-  EXPECT_EQ(file->AsyncWrite("", 0, ""), kStreamWriteArgumentsResult);
-  EXPECT_EQ(file->AsyncWrite(nullptr, 1, ""), kStreamWriteArgumentsResult);
-  EXPECT_EQ(file->AsyncWrite("", kTooMuch, ""), kStreamWriteArgumentsResult);
-  EXPECT_EQ(file->AsyncRead(-1, 1, ""), kStreamReadArgumentsResult);
-  EXPECT_EQ(file->AsyncRead(0, kTooMuch, ""), kStreamReadArgumentsResult);
+  EXPECT_EQ(file->AsyncWrite("", 0, ""), kErrorStreamWriteArguments);
+  EXPECT_EQ(file->AsyncWrite(nullptr, 1, ""), kErrorStreamWriteArguments);
+  EXPECT_EQ(file->AsyncWrite("", kTooMuch, ""), kErrorStreamWriteArguments);
+  EXPECT_EQ(file->AsyncRead(-1, 1, ""), kErrorStreamReadArguments);
+  EXPECT_EQ(file->AsyncRead(0, kTooMuch, ""), kErrorStreamReadArguments);
 
   helper_.SetCloudStorageEnabledForPlayer(kGame, false);
   EXPECT_FALSE(Open("b", kRead));
-  EXPECT_EQ(result_, kStorageOffForPlayerResult);
+  EXPECT_EQ(result_, kErrorStorageOffForPlayer);
   helper_.SetCloudStorageEnabledForApp(kGame, false);
-  EXPECT_EQ(helper_.AsyncListStreamFiles("*", {}, ""), kStorageOffForAppResult);
+  EXPECT_EQ(helper_.AsyncListStreamFiles("*", {}, ""), kErrorStorageOffForApp);
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);
   EXPECT_FALSE(Open("b", kRead));
-  EXPECT_EQ(result_, kPlatformOfflineResult);
-  EXPECT_EQ(helper_.AsyncListStreamFiles("*", {}, ""), kPlatformOfflineResult);
+  EXPECT_EQ(result_, kErrorPlatformOffline);
+  EXPECT_EQ(helper_.AsyncListStreamFiles("*", {}, ""), kErrorPlatformOffline);
 }
 
 TEST_F(StreamFilesTest, StayWithTheirPlayer) {

@@ -3,7 +3,6 @@
 #include "base/redact.h"
 #include "core/common_info.h"
 #include "core/sdk_global.h"
-#include "core/unnamed_results.h"
 #include "link/dedicated_server_mgr.h"
 #include "orva/share/proto/cs/public_service_message.pb.h"
 #include "orva/share/proto/cs/user_profile_message.pb.h"
@@ -63,11 +62,11 @@ OrvaResult OrvaUtilsImpl::QueryDirtyWords(const OrvaBaseString& text,
   const OrvaResult outcome = call.Ask(request, &response);
   if (outcome != kSuccess) return outcome;
   if (response.check_result_list().empty()) {
-    return ORVA_FAIL(kBadReplyResult, "[OrvaUtils]DoQueryDirtyWords, check_result_list is empty");
+    return ORVA_FAIL(kErrorBadReply, "[OrvaUtils]DoQueryDirtyWords, check_result_list is empty");
   }
   const auto& check = response.check_result_list(0);
   if (check.replace_input().empty()) {
-    return ORVA_FAIL(kBadReplyResult, "[OrvaUtils]DoQueryDirtyWords, replace_input is empty");
+    return ORVA_FAIL(kErrorBadReply, "[OrvaUtils]DoQueryDirtyWords, replace_input is empty");
   }
   result->dirty_type = static_cast<uint32_t>(check.result_flag());
   result->replace_string = check.replace_input();
@@ -100,7 +99,7 @@ OrvaResult OrvaUtilsImpl::GetCountryCodeOfCurrentLoggedInIP(OrvaBaseString* coun
     return ORVA_FAIL(kErrorInvalidParam,
                      "[OrvaUtils]GetCountryCodeOfCurrentLoggedInIP, input param is null");
   }
-  if (OrvaSDKGlobal::Instance().IsPlatformOffline()) return kPlatformOfflineResult;
+  if (OrvaSDKGlobal::Instance().IsPlatformOffline()) return kErrorPlatformOffline;
   {
     std::lock_guard lock(lock_);
     if (!country_code_.empty()) {
@@ -124,7 +123,7 @@ OrvaResult OrvaUtilsImpl::GetCountryCodeOfCurrentLoggedInIP(OrvaBaseString* coun
   ORVA_LOG(success ? kTrace : kError,
            "[OrvaUtils::GetCountryCodeOfCurrentLoggedInIP], req:{}, rsp:{}", question,
            Redact(response.ShortDebugString()));
-  if (!success) return kBadReplyResult;
+  if (!success) return kErrorBadReply;
   std::lock_guard lock(lock_);
   country_code_ = response.country_code();
   *country_code = country_code_;

@@ -6,7 +6,6 @@
 #include "core/operation.h"
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
-#include "core/unnamed_results.h"
 #include "http/http_text.h"
 #include "platform/clock.h"
 #include "service/server_time.h"
@@ -54,7 +53,7 @@ OrvaResult OrvaUtilsImpl::AsyncGetImageData(const OrvaBaseString& image_path,
            "[OrvaUtils]AsyncGetImageData, image_path = [{}], scale_to_width = [{}], "
            "scale_to_height = [{}], user_data = [{}]",
            Redact(image_path), scale_to_width, scale_to_height, user_data.text());
-  if (OrvaSDKGlobal::Instance().IsPlatformOffline()) return kPlatformOfflineResult;
+  if (OrvaSDKGlobal::Instance().IsPlatformOffline()) return kErrorPlatformOffline;
   if (image_path.empty()) {
     ORVA_LOG(kTrace, "[OrvaUtils]AsyncGetImageData, image path null");
     return kErrorUtilsImagePathNull;
@@ -105,18 +104,20 @@ void OrvaUtilsImpl::SetLaunchCommandLine(std::string command_line) {
 OrvaResult OrvaUtilsImpl::RegisterCrashCallback(OrvaCrashCallback callback) {
   uint32_t detail_size = crash_detail_size_;
   if (detail_size == 0) {
-    return ORVA_FAIL(kCrashCallbackOffResult, "[OrvaUtils] RegisterCrashCallback, switch off");
+    return ORVA_FAIL(kErrorCrashCallbackOff, "[OrvaUtils] RegisterCrashCallback, switch off");
   }
   std::lock_guard lock(lock_);
   if (!crash_comment_)
     crash_comment_ = OrvaCrashBufferImpl(OrvaCrashSender::NewData("comment", 128));
   if (!crash_comment_) {
-    return ORVA_FAIL(kCrashDataResult, "[OrvaUtils] RegisterCrashCallback, allocate comment fail");
+    return ORVA_FAIL(kErrorCrashDataTooLarge,
+                     "[OrvaUtils] RegisterCrashCallback, allocate comment fail");
   }
   if (!crash_detail_)
     crash_detail_ = OrvaCrashBufferImpl(OrvaCrashSender::NewData("detail", detail_size));
   if (!crash_detail_) {
-    return ORVA_FAIL(kCrashDataResult, "[OrvaUtils] RegisterCrashCallback, allocate detail fail");
+    return ORVA_FAIL(kErrorCrashDataTooLarge,
+                     "[OrvaUtils] RegisterCrashCallback, allocate detail fail");
   }
   crash_callback_ = callback;
   return kSuccess;

@@ -4,7 +4,6 @@
 
 #include "core/platform_info.h"
 #include "core/sdk_global.h"
-#include "core/unnamed_results.h"
 #include "http/http_testing.h"
 #include "orva/callback_mgr.h"
 #include "platform/clock.h"
@@ -79,7 +78,7 @@ TEST_F(ImageDataTest, IsRefusedAtOnceWhereThereCanBeNone) {
   EXPECT_EQ(Utils().AsyncGetImageData("", 0, 0, ""), kErrorUtilsImagePathNull);
   EXPECT_EQ(Utils().AsyncGetImageData("ftp://host/a.png", 0, 0, ""), kErrorUtilsImagePathInvalid);
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);
-  EXPECT_EQ(Utils().AsyncGetImageData("http://host/a.png", 0, 0, ""), kPlatformOfflineResult);
+  EXPECT_EQ(Utils().AsyncGetImageData("http://host/a.png", 0, 0, ""), kErrorPlatformOffline);
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
 }
 
@@ -108,7 +107,7 @@ TEST(Utils, AskThePlatformsServersForWordsAndCountry) {
 
   OrvaBaseString country;
   host.AnswerNext("UserProfileServer.GetIPCountryInfo", R"({"result": 5})");
-  EXPECT_EQ(Utils().GetCountryCodeOfCurrentLoggedInIP(&country), kBadReplyResult);
+  EXPECT_EQ(Utils().GetCountryCodeOfCurrentLoggedInIP(&country), kErrorBadReply);
   host.AnswerNext("UserProfileServer.GetIPCountryInfo", R"({"result": 0, "country_code": "NO"})");
   for (int i = 0; i < 2; ++i) {  // the second answer is remembered
     EXPECT_EQ(Utils().GetCountryCodeOfCurrentLoggedInIP(&country), kSuccess);
@@ -140,9 +139,10 @@ TEST(Utils, SpeakThePlatformsLanguage) {
 
 TEST(Utils, TakeCrashCallbacksWhereThereIsRoomForWhatTheySay) {
   const OrvaCrashCallback callback = [](OrvaCrashBuffer*, OrvaCrashBuffer*) {};
-  EXPECT_EQ(Utils().RegisterCrashCallback(callback), kCrashCallbackOffResult);
+  EXPECT_EQ(Utils().RegisterCrashCallback(callback), kErrorCrashCallbackOff);
   Utils().SetCrashDetailBufferSize(1024);
-  EXPECT_EQ(Utils().RegisterCrashCallback(callback), kCrashDataResult);  // nobody reports crashes
+  EXPECT_EQ(Utils().RegisterCrashCallback(callback),
+            kErrorCrashDataTooLarge);  // nobody reports crashes
   EXPECT_EQ(Utils().ClearCrashCallback(), kSuccess);
 }
 

@@ -9,7 +9,6 @@
 #include "base/log.h"
 #include "codec/digest.h"
 #include "platform/text.h"
-#include "work_content/results.h"
 
 namespace pelmo {
 namespace {

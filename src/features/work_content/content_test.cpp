@@ -18,7 +18,6 @@
 #include "work_content/content_scan.h"
 #include "work_content/installed_content.h"
 #include "work_content/local_content.h"
-#include "work_content/results.h"
 
 namespace pelmo {
 namespace {

@@ -9,7 +9,6 @@
 #include "base/log.h"
 #include "codec/json.h"
 #include "core/sdk_global.h"
-#include "core/unnamed_results.h"
 #include "http/http_client.h"
 #include "work_content/local_content.h"
 #include "works/space_work.h"
@@ -96,7 +95,7 @@ bool DownloadRun::FindSource() {
       return false;
     }
   }
-  if (OrvaSDKGlobal::Instance().IsPlatformOffline()) return Fail(kPlatformOfflineResult);
+  if (OrvaSDKGlobal::Instance().IsPlatformOffline()) return Fail(kErrorPlatformOffline);
 
   const auto ticket = GetTicket(caller_, work_->GetSpaceWorkID(), source_.bucket, SignType::kRead);
   if (!ticket) {

@@ -4,7 +4,6 @@
 #include "base/log.h"
 #include "codec/json.h"
 #include "codec/text_number.h"
-#include "work_content/results.h"
 #include "works/space_work.h"
 
 namespace pelmo {
@@ -15,7 +14,7 @@ OrvaResult SpaceWork::GetMetadata(const OrvaBaseString& key, OrvaBaseString* val
     return ORVA_FAIL(kErrorInvalidParam, "[SpaceWork][GetMetadata]value = NULL");
   }
   if (IsReservedKey(key.text())) {
-    return ORVA_FAIL(kReservedKeyResult, "[SpaceWork][GetMetadata]key arg is not valid custom key");
+    return ORVA_FAIL(kErrorReservedKey, "[SpaceWork][GetMetadata]key arg is not valid custom key");
   }
   const bool found = record_.With([&](const SpaceWorkRecord& record) {
     const auto entry = record.metadata.find(key.text());

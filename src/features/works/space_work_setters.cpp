@@ -3,7 +3,6 @@
 
 #include "base/log.h"
 #include "codec/json.h"
-#include "work_content/results.h"
 #include "works/space_work.h"
 
 namespace pelmo {
@@ -83,7 +82,7 @@ OrvaResult SpaceWork::SetShareLevel(EnumOrvaSpaceWorkShareLevel level) {
 OrvaResult SpaceWork::SetMetadata(const OrvaBaseString& key, const OrvaBaseString& value) {
   ORVA_LOG(kTrace, "[SpaceWork][SetMetadata]called {} {}", key.text(), value.text());
   if (IsReservedKey(key.text())) {
-    return ORVA_FAIL(kReservedKeyResult, "[SpaceWork][SetMetadata]Invalid key");
+    return ORVA_FAIL(kErrorReservedKey, "[SpaceWork][SetMetadata]Invalid key");
   }
   return Edit(ChangeMark::kMetadata,
               [&](SpaceWorkEdits& edits) { edits.metadata[key.text()] = value.text(); });
@@ -92,7 +91,7 @@ OrvaResult SpaceWork::SetMetadata(const OrvaBaseString& key, const OrvaBaseStrin
 OrvaResult SpaceWork::RemoveMetadata(const OrvaBaseString& key) {
   ORVA_LOG(kTrace, "[SpaceWork][RemoveMetadata]called {}", key.text());
   if (IsReservedKey(key.text())) {
-    return ORVA_FAIL(kReservedKeyResult, "[SpaceWork][RemoveMetadata]invalid key");
+    return ORVA_FAIL(kErrorReservedKey, "[SpaceWork][RemoveMetadata]invalid key");
   }
   return Edit(ChangeMark::kMetadata,
               [&](SpaceWorkEdits& edits) { edits.removed_metadata_keys.insert(key.text()); });

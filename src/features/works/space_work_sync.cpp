@@ -7,7 +7,6 @@
 #include "base/guarded.h"
 #include "base/log.h"
 #include "core/sdk_global.h"
-#include "core/unnamed_results.h"
 #include "tasks/task.h"
 #include "work_records/work_records.h"
 #include "works/download_run.h"
@@ -111,7 +110,7 @@ bool SpaceWork::BeginRun(WorkCaller caller, const OrvaBaseString& user_data, Par
 OrvaResult SpaceWork::StartUpload(WorkCaller caller, const OrvaBaseString& user_data) {
   if (OrvaSDKGlobal::Instance().IsPlatformOffline()) {
     ORVA_LOG(kTrace, "[SpaceWork][StartSync]upload in offline");
-    return kPlatformOfflineResult;
+    return kErrorPlatformOffline;
   }
   const std::set<ChangeMark> changes = GetChanges();
   const bool needs_version = GetSpaceWorkID() == 0 || changes.contains(ChangeMark::kContent);
@@ -135,7 +134,7 @@ OrvaResult SpaceWork::StartDownload(WorkCaller caller, const OrvaBaseString& use
       type_ = *type;
     } else if (type_ == kOrvaSpaceWorkTypeMod && OrvaSDKGlobal::Instance().IsPlatformOffline()) {
       ORVA_LOG(kTrace, "[SpaceWork][StartSync]offline, and nobody knows what the work is");
-      return kPlatformOfflineResult;
+      return kErrorPlatformOffline;
     }
   }
   if (type_ == kOrvaSpaceWorkTypeMod) return SyncForDownload(caller, id);

@@ -5,7 +5,6 @@
 #include "base/common.h"
 #include "platform/process_testing.h"
 #include "work_content/content_scan.h"
-#include "work_content/results.h"
 #include "work_records/record_files.h"
 #include "works/sync_run.h"
 
@@ -73,8 +72,8 @@ TEST_F(Attributes, KeepTheLibrarysMetadataApart) {
   ASSERT_EQ(all.count(), 1u);
   EXPECT_STREQ(all[0].key.text(), "colour");
   for (const char* key : {"orva", "ORVA_x", "OrvaKey"}) {
-    EXPECT_EQ(work_->SetMetadata(key, "1"), kReservedKeyResult) << key;
-    EXPECT_EQ(work_->RemoveMetadata(key), kReservedKeyResult) << key;
+    EXPECT_EQ(work_->SetMetadata(key, "1"), kErrorReservedKey) << key;
+    EXPECT_EQ(work_->RemoveMetadata(key), kErrorReservedKey) << key;
   }
   EXPECT_EQ(work_->SetMetadata("x_orva", "1"), kSuccess);
 

@@ -20,7 +20,6 @@
 #include "work_content/content_scan.h"
 #include "work_content/installed_content.h"
 #include "work_content/local_content.h"
-#include "work_content/results.h"
 #include "work_records/work_records.h"
 #include "works/space_work.h"
 #include "works/upload_run.h"

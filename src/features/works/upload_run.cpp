@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "base/log.h"
-#include "work_content/results.h"
 #include "work_records/work_records.h"
 #include "works/space_work.h"
 

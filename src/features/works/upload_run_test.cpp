@@ -4,11 +4,9 @@
 
 #include "base/common.h"
 #include "core/sdk_global.h"
-#include "core/unnamed_results.h"
 #include "orva/callback_mgr.h"
 #include "platform/process_testing.h"
 #include "tasks/task_testing.h"
-#include "work_content/results.h"
 #include "work_records/work_records.h"
 #include "work_records/works_testing.h"
 #include "works/space_work.h"
@@ -244,7 +242,7 @@ TEST_F(RepeatedUpload, IsNoDownloadOfWhatNobodyKnowsOffline) {
   IOrvaSpaceWork* const work =
       UserSpaceBaseHelper::Instance().OpenSpaceWork({.orva_id = kAda, .game_id = kExample}, 123456);
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);
-  EXPECT_EQ(work->StartSync(""), kPlatformOfflineResult);
+  EXPECT_EQ(work->StartSync(""), kErrorPlatformOffline);
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
   work->Release();
 }

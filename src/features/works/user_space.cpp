@@ -6,7 +6,6 @@
 #include "base/log.h"
 #include "core/operation.h"
 #include "core/sdk_global.h"
-#include "core/unnamed_results.h"
 #include "orva/callback_mgr.h"
 #include "service/url_config.h"
 #include "works/work_list.h"
@@ -94,7 +93,7 @@ OrvaResult UserSpaceBaseHelperImpl::AsyncQuerySpaceWorks(const UserSpaceRequired
                                                          const OrvaBaseString& user_data) {
   if (OrvaSDKGlobal::Instance().IsPlatformOffline()) {
     ORVA_LOG(kTrace, "[UserSpaceBaseHelper][AsyncQuerySpaceWorks]offline");
-    return kPlatformOfflineResult;
+    return kErrorPlatformOffline;
   }
   ORVA_LOG(kTrace,
            "[UserSpaceBaseHelper][AsyncQuerySpaceWorks]offset={}, max_works={}, order={}, "

@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "core/sdk_global.h"
-#include "core/unnamed_results.h"
 #include "orva/callback_mgr.h"
 #include "service/url_config.h"
 #include "tasks/task_testing.h"
@@ -132,7 +131,7 @@ TEST_F(WorkListTest, RefusesWhatItCannotAsk) {
   };
   EXPECT_EQ(ask({.orva_id = kAda}), kErrorUserSpaceIDorUserdataPathInvalid);
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);
-  EXPECT_EQ(ask(ada_), kPlatformOfflineResult);
+  EXPECT_EQ(ask(ada_), kErrorPlatformOffline);
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
 
   EXPECT_EQ(Service().OpenSpaceWork(ada_, 0), nullptr);

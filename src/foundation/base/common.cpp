@@ -55,8 +55,6 @@ bool IsLogCryptEnabled() {
   return text.find("is_crypt=0") == text.npos && text.find("is_crypt 0") == text.npos;
 }
 
-std::string Trim(std::string_view text) { return std::string(platform::Trim(text)); }
-
 bool ReplaceFirst(std::string* text, std::string_view from, std::string_view to) {
   const size_t at = text->find(from);
   if (at != text->npos) text->replace(at, from.size(), to);

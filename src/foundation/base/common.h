@@ -12,14 +12,15 @@
 #include "codec/encoding.h"
 #include "codec/url.h"
 #include "platform/file.h"
+#include "platform/text.h"
 
 namespace pelmo::Common {
 
 using platform::PathText;
 
-bool FileExists(const PathText& path);       // a file, not a folder
-bool DirectoryExists(const PathText& path);  // a folder
-bool PathExists(const PathText& path);       // either
+using platform::DirectoryExists;
+using platform::FileExists;
+using platform::PathExists;
 
 /// True when the folder exists afterwards.
 bool CreateDirectoryRecursively(const PathText& folder);
@@ -55,8 +56,7 @@ bool VersionStringToU64(std::string_view version, uint64_t* number);
 /// Whether the log is to be enciphered: yes, unless "log.info" beside the library says no.
 bool IsLogCryptEnabled();
 
-/// Removes the white space of ASCII from both ends.
-std::string Trim(std::string_view text);
+using platform::Trim;
 /// True when something was replaced and the text is not empty now.
 bool ReplaceFirst(std::string* text, std::string_view from, std::string_view to);
 void ReplaceAll(std::string* text, std::string_view from, std::string_view to);

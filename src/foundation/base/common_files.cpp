@@ -45,7 +45,7 @@ PathText PartOf(const PathText& path, std::string part) {
 bool MakeFolder(const PathText& path) {
   if (platform::CreateFolder(path)) return true;
   const uint32_t error = LastError();
-  return (error == platform::kAlreadyExists && platform::FolderExists(path)) || Fail(error);
+  return (error == platform::kAlreadyExists && platform::DirectoryExists(path)) || Fail(error);
 }
 
 /// "*" and "?" as in a shell, without regard to ASCII case.
@@ -184,10 +184,6 @@ bool DeleteEntry(const std::string& path, const FileInfo& entry, bool remove_fol
 
 }  // namespace
 
-bool FileExists(const PathText& path) { return platform::FileExists(path); }
-bool DirectoryExists(const PathText& path) { return platform::FolderExists(path); }
-bool PathExists(const PathText& path) { return platform::PathExists(path); }
-
 bool CreateDirectoryRecursively(const PathText& folder) {
   const std::string& path = folder.utf8();
   if (path.empty()) return false;
@@ -206,7 +202,7 @@ bool CreateDirectoryRecursively(const PathText& folder) {
     do {
       end = std::min(path.find_first_of(kSeparators, end + 1), path.size());
       part = PartOf(folder, path.substr(0, end));
-      made = platform::FolderExists(part) || MakeFolder(part);
+      made = platform::DirectoryExists(part) || MakeFolder(part);
     } while (made && end < path.size());
   }
   return made ||

@@ -96,7 +96,7 @@ CrashDataItem* OrvaCrashSender::NewData(const char* name, uint32_t size) {
   if (!name) return Refuse("Input parameter invalid");
   CrashHandler* handler = CrashHandler::Installed();
   if (!handler) return Refuse("Crash handler wasn't previously installed for current process.");
-  CrashDataItem* item = handler->NewData(platform::ToWide(name), size);
+  CrashDataItem* item = handler->NewData(platform::Utf8ToWide(name), size);
   if (!item) return Refuse("Invalid property name specified.");
   Say(kDebug, "New Data Success.");
   return item;

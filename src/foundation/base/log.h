@@ -57,11 +57,11 @@ decltype(auto) LogArgument(T&& value) {
     return CutLogMessage(text ? text : "(null)");
   } else if constexpr (std::is_same_v<Value, char16_t*> || std::is_same_v<Value, const char16_t*>) {
     const char16_t* text = value;
-    return text ? platform::ToUtf8(text) : std::string("(null)");
+    return text ? platform::WideToUtf8(text) : std::string("(null)");
   } else if constexpr (std::is_convertible_v<const Value&, std::string_view>) {
     return CutLogMessage(value);
   } else if constexpr (std::is_convertible_v<const Value&, std::u16string_view>) {
-    return platform::ToUtf8(std::u16string_view(value).substr(0, kMaxLogMessage));
+    return platform::WideToUtf8(std::u16string_view(value).substr(0, kMaxLogMessage));
   } else {
     return std::forward<T>(value);
   }

@@ -98,9 +98,6 @@ std::string DecodeBase64(std::string_view text, bool pass_over_others) {
 
 }  // namespace
 
-std::string WideToUtf8(std::u16string_view wide) { return platform::ToUtf8(wide); }
-std::u16string Utf8ToWide(std::string_view utf8) { return platform::ToWide(utf8); }
-
 bool TryUtf8ToWide(std::string_view utf8, std::u16string* wide) {
   std::u16string result;
   result.reserve(utf8.size());

@@ -5,12 +5,13 @@
 #include <string_view>
 
 #include "codec/byte_reader.h"
+#include "platform/text.h"
 
 namespace pelmo {
 
 /// Malformed input becomes U+FFFD.
-std::string WideToUtf8(std::u16string_view wide);
-std::u16string Utf8ToWide(std::string_view utf8);
+using platform::Utf8ToWide;
+using platform::WideToUtf8;
 
 // The strict forms: false for malformed input, and then the output stays as it was. A code point
 // above U+FFFF may come as two three-byte sequences, one for each surrogate, as older versions

@@ -168,7 +168,7 @@ bool SetFileAttributes(const PathText& path, uint32_t attributes);
 bool SetFileWriteTime(const PathText& path, int64_t write_time);
 
 bool FileExists(const PathText& path);  // a file, not a folder
-bool FolderExists(const PathText& path);
+bool DirectoryExists(const PathText& path);
 bool PathExists(const PathText& path);  // either
 /// 0 when the file can be read, `kFileNotFound` when it or its folder is missing, else the error.
 uint32_t CheckReadable(const PathText& path);

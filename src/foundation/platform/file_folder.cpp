@@ -106,7 +106,7 @@ bool FileExists(const PathText& path) {
   return mode != 0 && !S_ISDIR(mode);
 }
 
-bool FolderExists(const PathText& path) { return S_ISDIR(ModeOf(path)); }
+bool DirectoryExists(const PathText& path) { return S_ISDIR(ModeOf(path)); }
 
 bool PathExists(const PathText& path) { return ModeOf(path) != 0; }
 

@@ -94,7 +94,7 @@ KnownNames::~KnownNames() {
   if (is_outermost_) delete std::exchange(known_folders, nullptr);
 }
 
-PathText::PathText(std::u16string_view wide) : utf8_(ToUtf8(wide)) {}
+PathText::PathText(std::u16string_view wide) : utf8_(WideToUtf8(wide)) {}
 
 PathText PathText::AsSpelt(const PathText& path) {
   PathText exact = path;

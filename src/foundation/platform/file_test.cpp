@@ -31,7 +31,7 @@ TEST_F(FileTest, IsFoundUnderEverySpelling) {
       PortablePath(Path("data\\\\ui//MAIN.LUA\\")),
   };
   for (const std::string& path : spellings) EXPECT_EQ(SystemPath(path), found) << path;
-  EXPECT_EQ(SystemPath(ToWide(Path("DATA\\ui\\main.lua"))), found);
+  EXPECT_EQ(SystemPath(Utf8ToWide(Path("DATA\\ui\\main.lua"))), found);
 
   // What is missing stays as it was asked for, below what is there.
   EXPECT_EQ(SystemPath(Path("data\\New\\x.txt")), Path("Data/New/x.txt"));
@@ -42,7 +42,7 @@ TEST_F(FileTest, IsFoundUnderEverySpelling) {
   EXPECT_EQ(SystemPath(Path("data/ui/Main.lua")), found);
   EXPECT_EQ(SystemPath(PathText::AsSpelt(Path("data\\ui"))), Path("data/ui"));
 
-  for (const char* root : {"C:\\", "D:", "\\", "/"}) EXPECT_TRUE(FolderExists(root)) << root;
+  for (const char* root : {"C:\\", "D:", "\\", "/"}) EXPECT_TRUE(DirectoryExists(root)) << root;
   EXPECT_FALSE(PathExists(""));
 }
 
@@ -276,7 +276,7 @@ TEST_F(FileTest, FoldersTellWhatTheyHold) {
     EXPECT_TRUE(DeleteFile(Path("folder/") + name)) << name;
   }
   EXPECT_TRUE(RemoveFolder(Path("folder")));
-  EXPECT_TRUE(FolderExists(folder_)) << "the link was followed";
+  EXPECT_TRUE(DirectoryExists(folder_)) << "the link was followed";
   EXPECT_FALSE(ListFolder(Path("folder")));
   EXPECT_EQ(LastError(), kPathNotFound);
   EXPECT_EQ(CheckReadable(Path("folder/file")), kFileNotFound);

@@ -24,7 +24,7 @@ std::optional<std::vector<IniSection>> ReadIniFile(const PathText& path) {
   if (file->starts_with("\xFF\xFE")) {
     std::u16string wide((file->size() - 2) / 2, u'\0');
     std::memcpy(wide.data(), file->data() + 2, wide.size() * 2);
-    file = ToUtf8(wide);
+    file = WideToUtf8(wide);
   }
 
   std::string_view text = *file;

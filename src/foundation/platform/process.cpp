@@ -44,7 +44,7 @@ std::string FirstArgumentOf(const std::string& process) {
 /// The file under a path that UTF-16 and JSON can hold too: a folder whose name is no UTF-8 gets
 /// another one, which lasts as long as this process.
 std::string SpeltInUtf8(const std::string& path) {
-  if (ToUtf8(ToWide(path)) == path) return path;
+  if (WideToUtf8(Utf8ToWide(path)) == path) return path;
   const size_t name = path.rfind('/');
   const int folder = OpenDescriptor(path.substr(0, name), O_PATH | O_DIRECTORY).Release();
   if (folder < 0) return path;

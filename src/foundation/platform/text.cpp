@@ -121,7 +121,7 @@ constexpr char kWideName[] = "UTF-16LE";
 
 }  // namespace
 
-std::u16string ToWide(std::string_view utf8) {
+std::u16string Utf8ToWide(std::string_view utf8) {
   std::u16string wide;
   wide.reserve(utf8.size());
   while (!utf8.empty()) {
@@ -133,7 +133,7 @@ std::u16string ToWide(std::string_view utf8) {
   return wide;
 }
 
-std::string ToUtf8(std::u16string_view wide) {
+std::string WideToUtf8(std::u16string_view wide) {
   std::string utf8;
   utf8.reserve(wide.size());
   for (size_t i = 0; i < wide.size(); ++i) {
@@ -150,7 +150,7 @@ std::string ToUtf8(std::u16string_view wide) {
 
 std::optional<std::u16string> DecodeCodePage(std::string_view text, uint32_t code_page) {
   code_page = ResolveCodePage(code_page);
-  if (code_page == kUtf8CodePage) return ToWide(text);
+  if (code_page == kUtf8CodePage) return Utf8ToWide(text);
   Converter converter(kWideName, CodePageName(code_page));
   if (!converter.is_open()) return std::nullopt;
 
@@ -165,7 +165,7 @@ std::optional<std::u16string> DecodeCodePage(std::string_view text, uint32_t cod
 
 std::optional<std::string> EncodeCodePage(std::u16string_view text, uint32_t code_page) {
   code_page = ResolveCodePage(code_page);
-  if (code_page == kUtf8CodePage) return ToUtf8(text);
+  if (code_page == kUtf8CodePage) return WideToUtf8(text);
   Converter converter(CodePageName(code_page), kWideName);
   if (!converter.is_open()) return std::nullopt;
 

@@ -11,8 +11,8 @@
 namespace pelmo::platform {
 
 /// Malformed input becomes U+FFFD; code points above U+FFFF are surrogate pairs.
-std::u16string ToWide(std::string_view utf8);
-std::string ToUtf8(std::u16string_view wide);
+std::u16string Utf8ToWide(std::string_view utf8);
+std::string WideToUtf8(std::u16string_view wide);
 
 /// Code page numbers: 0 means the system's page, 65001 is UTF-8; 936, 1252 and the like are
 /// converted where the machine knows them. An unknown page gives nothing.
@@ -40,6 +40,7 @@ constexpr bool SameName(std::string_view a, std::string_view b) {
 
 inline constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
 
+/// Removes white space, or the characters of `outside`, from both ends.
 constexpr std::string_view Trim(std::string_view text, std::string_view outside = kWhiteSpace) {
   const size_t first = text.find_first_not_of(outside);
   if (first == text.npos) return {};

@@ -21,11 +21,11 @@ TEST(Text, ReplacesWhatIsMalformed) {
       {"\xF4\x90\x80\x80", u"\uFFFD\uFFFD\uFFFD\uFFFD"},
       {"\xF4\x8F\xBF\xBF", u"\U0010FFFF"},
   };
-  for (const auto& [narrow, wide] : cases) EXPECT_EQ(ToWide(narrow), wide);
+  for (const auto& [narrow, wide] : cases) EXPECT_EQ(Utf8ToWide(narrow), wide);
 
   const char16_t halves[] = {0xDC00, 'x', 0xD83D};
-  EXPECT_EQ(ToUtf8({halves, 3}), "\xEF\xBF\xBDx\xEF\xBF\xBD");
-  EXPECT_EQ(ToUtf8(u"a\u00E9\u4E2D\U0001F600"), cases[0].first);
+  EXPECT_EQ(WideToUtf8({halves, 3}), "\xEF\xBF\xBDx\xEF\xBF\xBD");
+  EXPECT_EQ(WideToUtf8(u"a\u00E9\u4E2D\U0001F600"), cases[0].first);
 }
 
 TEST(Text, KnowsOtherCodePages) {

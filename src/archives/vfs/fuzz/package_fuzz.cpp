@@ -59,7 +59,7 @@ bool Try(const std::string& path, bool read_only) {
   PageCache cache(1 << 20);
   VFileSys package(systems, files, cache);
   uint32_t count = 0;
-  const uint32_t id = package.Load(platform::ToWide(path), {}, read_only, &count);
+  const uint32_t id = package.Load(platform::Utf8ToWide(path), {}, read_only, &count);
   if (id == 0) return false;
   if (read_only) cache.RegisterFileSystem(id, count);
   ReadEverything(package, u"\\", 0);
@@ -71,7 +71,7 @@ bool Try(const std::string& path, bool read_only) {
   }
   if (!package.Unload()) return true;
   // What this library has written, it reads.
-  if (package.Load(platform::ToWide(path), {}, true, &count) == 0) std::abort();
+  if (package.Load(platform::Utf8ToWide(path), {}, true, &count) == 0) std::abort();
   return true;
 }
 
@@ -84,7 +84,7 @@ void Write(const std::string& path, const std::string& bytes) {
 /// A package that was left half-written, and what somebody put beside it as its backup.
 void TryRepair(const std::string& path, const std::string& backup) {
   if (backup.size() < kHeadSize) return;
-  const std::string backup_path = platform::ToUtf8(BackupPath(platform::ToWide(path)));
+  const std::string backup_path = platform::WideToUtf8(BackupPath(platform::Utf8ToWide(path)));
   std::string package = backup;
   package[kDirtyOffset] = 1;
   Write(path, package);
@@ -94,7 +94,7 @@ void TryRepair(const std::string& path, const std::string& backup) {
 }
 
 void TryOldFormat(const std::string& path) {
-  const std::u16string wide = platform::ToWide(path);
+  const std::u16string wide = platform::Utf8ToWide(path);
   VFSInfo info;
   VFileSys::GetVFSInfoV1(wide, &info);
   if (!VFileSys::UpgradeToVer2(wide, false, {}, nullptr)) return;

@@ -26,8 +26,8 @@
 namespace pelmo::vfs {
 namespace {
 
-using platform::ToUtf8;
-using platform::ToWide;
+using platform::Utf8ToWide;
+using platform::WideToUtf8;
 
 enum ExitStatus { kDone = 0, kFailed = 1, kWrongUsage = 2 };
 
@@ -109,7 +109,7 @@ bool IsUsable(std::u16string_view name) {
 
 /// Names come from elsewhere, and terminals obey control characters.
 std::string Printable(std::u16string_view path) {
-  std::string text = ToUtf8(path.substr(path.starts_with(u'\\')));
+  std::string text = WideToUtf8(path.substr(path.starts_with(u'\\')));
   for (char& c : text) {
     if (static_cast<unsigned char>(c) < 0x20 || c == 0x7f) c = '?';
     if (c == '\\') c = '/';
@@ -167,7 +167,7 @@ class Progress {
 
 class ConvertProgress final : public IVFSUpgradeListener {
  public:
-  explicit ConvertProgress(const std::string& file) : file_(ToWide(file)) {}
+  explicit ConvertProgress(const std::string& file) : file_(Utf8ToWide(file)) {}
   void OnStart() override {}
   void OnProgress(uint32_t percent) override {
     progress_.Add(percent - std::exchange(last_, percent), file_);
@@ -182,10 +182,10 @@ class ConvertProgress final : public IVFSUpgradeListener {
 
 /// The real place of a path: what is written there must not replace a link.
 std::u16string PlaceOf(const std::string& path) {
-  const std::u16string wide = ToWide(path);
+  const std::u16string wide = Utf8ToWide(path);
   const std::u16string full =
-      VFS_IsRelativePath(wide) ? VFS_JoinPath(ToWide(platform::CurrentFolder()), wide) : wide;
-  return ToWide(platform::RealPath(VFS_NormalizePath(full)));
+      VFS_IsRelativePath(wide) ? VFS_JoinPath(Utf8ToWide(platform::CurrentFolder()), wide) : wide;
+  return Utf8ToWide(platform::RealPath(VFS_NormalizePath(full)));
 }
 
 class Tool {
@@ -194,7 +194,7 @@ class Tool {
 
   ExitStatus Pack(const std::string& folder, const std::string& file) {
     if (platform::FileExists(folder)) Refuse(folder, ReasonText(kErrorNotAFolder));
-    if (platform::FolderExists(file)) Refuse(file, "a folder stands in its place");
+    if (platform::DirectoryExists(file)) Refuse(file, "a folder stands in its place");
     const std::u16string place = PlaceOf(file);
     if (VFS_IsSameOrSubPath(PlaceOf(folder), place)) {
       Refuse(file, "the package would contain itself; put it outside of the folder");
@@ -204,7 +204,7 @@ class Tool {
 
     // Whoever reads the old package keeps it, and it stays when this fails.
     platform::Replacement fresh(place);
-    const std::u16string path = ToWide(fresh.path().utf8());
+    const std::u16string path = Utf8ToWide(fresh.path().utf8());
     const struct Backup {
       std::u16string path;
       ~Backup() { platform::DeleteFile(path); }
@@ -242,7 +242,7 @@ class Tool {
   ExitStatus Convert(const std::string& file) {
     ConvertProgress progress(file);
     const std::string_view key = KeyOrDefault(arguments_.key);
-    if (vfs_.UpgradeToV2(ToWide(file).c_str(), arguments_.wide_names, key.data(),
+    if (vfs_.UpgradeToV2(Utf8ToWide(file).c_str(), arguments_.wide_names, key.data(),
                          static_cast<uint32_t>(key.size()), &progress)) {
       return kDone;
     }
@@ -258,7 +258,7 @@ class Tool {
 
   void Mount(const std::string& path) {
     SetLastError(kErrorNone);
-    const uint32_t root = vfs_.Mount(ToWide(path).c_str(), kRoot, arguments_.key.data(),
+    const uint32_t root = vfs_.Mount(Utf8ToWide(path).c_str(), kRoot, arguments_.key.data(),
                                      static_cast<uint32_t>(arguments_.key.size()), true);
     const uint32_t error = GetLastError();
     if (root == 0) Refuse(path, ReasonText(error));
@@ -268,7 +268,7 @@ class Tool {
   }
 
   void MountPackage(const std::string& file) {
-    if (platform::FolderExists(file)) Refuse(file, ReasonText(kErrorNoPackage));
+    if (platform::DirectoryExists(file)) Refuse(file, ReasonText(kErrorNoPackage));
     Mount(file);
   }
 
@@ -318,7 +318,7 @@ class Tool {
 
   /// Leaves a file, or a folder with all that is in it, and the folders that lead there.
   static void KeepOnly(const std::string& name, std::vector<Entry>* entries) {
-    const std::u16string path = VFS_JoinPath(kRoot, VFS_NormalizePath(ToWide(name)));
+    const std::u16string path = VFS_JoinPath(kRoot, VFS_NormalizePath(Utf8ToWide(name)));
     const auto is_it = [&](const Entry& entry) { return PathEqual(entry.path, path); };
     if (std::ranges::none_of(*entries, is_it)) Refuse(name, ReasonText(kErrorNotFound));
     std::erase_if(*entries, [&](const Entry& entry) {
@@ -383,7 +383,7 @@ class Tool {
 
   /// `old_name` is how the file is spelt that it replaces.
   void PutFileOnDisk(const Entry& entry, const std::u16string& path, const std::string& old_name) {
-    const std::string name = ToUtf8(VFS_GetLastPathPart(path));
+    const std::string name = WideToUtf8(VFS_GetLastPathPart(path));
     const auto place =
         platform::PathText::AsSpelt(platform::SystemPath(VFS_GetParentPath(path)) + '/' + name);
     platform::Replacement fresh(place);
