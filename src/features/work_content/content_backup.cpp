@@ -14,7 +14,7 @@ bool BackUp(const SpaceWorkLocalPaths& formal, const std::string& backup) {
     return ORVA_FAIL(false, "[SpaceWork][BuckupContent]backup from {} to {} failed with {}",
                      formal.content_dir, backup, platform::LastError());
   }
-  if (!Common::FileExists(formal.desc_file)) {  // saves may lie there before there is a version
+  if (!Common::FileExists(formal.desc_file)) {  // there may be saves before the first version
     platform::DeleteFile(desc_backup);
     return true;
   }
@@ -34,9 +34,9 @@ std::optional<uint64_t> SizeOfFiles(const std::string& folder) {
   return size;
 }
 
-/// Everything that the backup's description lists is there.
+/// Checks whether the backup has all files of its description.
 RestoreStatus CheckBackup(const SpaceWorkLocalPaths& formal, const std::string& backup) {
-  if (SizeOfFiles(backup) == 0) {  // a power cut has left the names alone
+  if (SizeOfFiles(backup) == 0) {  // a power cut may leave the names and lose the content
     return ORVA_FAIL(kBackupIncomplete,
                      "[SpaceWork][RestoreContentFromBackup]all files are empty in {}", backup);
   }
@@ -49,7 +49,7 @@ RestoreStatus CheckBackup(const SpaceWorkLocalPaths& formal, const std::string& 
   }
   ORVA_LOG(kTrace, "[SpaceWork][RestoreContentFromBackup]begin check backup is complete");
   for (const auto& [path, entry] : description.files) {
-    const platform::PathText file = backup + path;  // in any spelling
+    const platform::PathText file = backup + path;  // finds any spelling
     const uint32_t error = platform::CheckReadable(file);
     if (error == platform::kFileNotFound) {
       return ORVA_FAIL(kBackupIncomplete,
@@ -109,7 +109,8 @@ RestoreStatus RestoreContentFromBackup(const SpaceWorkLocalPaths& formal) {
                      platform::LastError());
   }
   const std::string desc_backup = GetDescBackupPath(formal);
-  // With the description that belongs to them: else old saves would pass for the new version.
+  // The backup's description must be restored, too: otherwise the old saves would count as the new
+  // version.
   if (!Common::CopyDir(backup + "*", formal.content_dir) ||
       (Common::FileExists(desc_backup) && !Common::CopyFile(desc_backup, formal.desc_file))) {
     return ORVA_FAIL(kBackupNotCopied,

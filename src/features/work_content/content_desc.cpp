@@ -14,8 +14,8 @@
 namespace pelmo {
 namespace {
 
-/// A text as it is, a number or a truth value as its text, nothing as an empty one. False for lists
-/// and objects.
+/// Reads a text. Numbers and truth values are converted, and a missing member is an empty text.
+/// False for lists and objects.
 bool ReadText(const Json::Value& object, std::string_view name, std::string* text) {
   const Json::Value* member = FindJsonMember(object, name);
   if (member == nullptr || member->isNull()) {
@@ -64,7 +64,7 @@ bool ReadEmptyFiles(const Json::Value& files, ContentDescription* description) {
   return true;
 }
 
-/// Nothing can be a file and the folder of another one.
+/// Whether a file is listed that must be the folder of another one.
 bool HasFileAsFolder(const ContentFiles& files) {
   return std::ranges::any_of(files, [&](const auto& entry) {
     const std::string& path = entry.first;

@@ -13,8 +13,8 @@
 namespace pelmo {
 namespace {
 
-/// `file.local_path` and `file.file_path` are set. The time comes before the digest: what changes
-/// in between shows.
+/// Fills in the size, time and digest of `file`, whose paths are set. The time is read before the
+/// digest is computed, so that later changes of the file can be noticed.
 OrvaResult ReadFile(const std::stop_token& stop, ContentFileEntry* file) {
   const std::string& path = file->local_path;
   const auto info = platform::GetFileInfo(platform::PathText::AsSpelt(path));
@@ -35,7 +35,7 @@ OrvaResult ReadFile(const std::stop_token& stop, ContentFileEntry* file) {
 OrvaResult AddLocalFile(ContentFileEntry file, const ContentFileLimits& limits,
                         const std::stop_token& stop, ContentDescription* description) {
   if (stop.stop_requested()) return kErrorUserSpaceReadFileFailed;
-  // What nobody could fetch again is refused before anything is stored.
+  // Files that no machine could download are refused before anything is stored.
   if (!FileLimit(limits, file.local_path) || !IsContentFilePath(file.file_path)) {
     return ORVA_FAIL(kErrorUserSpaceFileNotAllowed,
                      "[SpaceWork][InnerParseFolder]Do not allow such file {}", file.local_path);
@@ -127,7 +127,7 @@ OrvaResult ParseFromFileList(const std::string& base_folder, const std::set<std:
     }
     std::string file_path = path.substr(base_folder.size());
     std::ranges::replace(file_path, '\\', '/');
-    // Whoever lists files may spell their folders in his own way.
+    // The listed paths may differ in spelling from those on the disk.
     const OrvaResult result =
         AddLocalFile({.file_path = std::move(file_path), .local_path = platform::RealPath(path)},
                      limits, stop, description);

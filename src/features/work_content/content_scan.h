@@ -1,4 +1,4 @@
-// The files on this machine that become a work's content, or its previews.
+// Reads files on this machine that are to become a work's content or previews.
 #pragma once
 
 #include <cstdint>
@@ -15,15 +15,15 @@ namespace pelmo {
 struct ContentFileLimits {
   uint64_t max_file_size = 0;                // 0: any
   std::set<std::string> allowed_extensions;  // without the dot, in any case; none: any
-  std::string left_out = {};                 // the real path of a folder that is no content
+  std::string left_out = {};                 // the real path of a folder to skip
   bool with_inner_links = false;             // see `TreeChoice`
 };
 
 bool FileLimit(const ContentFileLimits& limits, const std::string& path);
 
-// Both add to the description, with sizes and SHA-1, and end at the first file that is refused.
-// `step` becomes a `SpaceWorkProcessErrorCode` for a folder that cannot be read. Digests of large
-// files take their time: the signal ends them, with `kErrorUserSpaceReadFileFailed`.
+// These add files to the description, with sizes and SHA-1. They stop at the first refused file.
+// `step` is set when a folder can't be read. A stop request ends the computation of digests, with
+// the result `kErrorUserSpaceReadFileFailed`.
 
 OrvaResult ParseFromFolder(const std::string& folder, const ContentFileLimits& limits,
                            const std::stop_token& stop, ContentDescription* description,
@@ -32,7 +32,7 @@ OrvaResult ParseFromFileList(const std::string& base_folder, const std::set<std:
                              const ContentFileLimits& limits, const std::stop_token& stop,
                              ContentDescription* description);
 
-/// Whether a file is still the one whose digest the entry holds, as far as size and time tell.
+/// Whether the size and time of a file are still those of the entry.
 bool IsStillSameFile(const ContentFileEntry& entry);
 
 }  // namespace pelmo

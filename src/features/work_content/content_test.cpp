@@ -1,4 +1,4 @@
-// A work's files on this machine: read, described, replaced, and repaired after a kill.
+// Tests how a work's files are read, described, replaced, and repaired after a kill.
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -117,7 +117,7 @@ TEST_F(Content, TakesOnlyFilesThatAreAllowed) {
             kErrorUserSpaceReadFileFailed);
 }
 
-/// From version 1 to 2, where names change their case and their kind.
+/// Replaces a version by one in which names differ in case, or change between files and folders.
 class Replacement : public Content {
  protected:
   const Files old_ = {{"Data.txt", "old"},
@@ -201,7 +201,7 @@ TEST_F(Replacement, KeepsSavesFromABackupOfWhichOnlyNamesAreLeft) {
   EXPECT_EQ(Read(paths_.formal.content_dir).at("file"), "2");
 }
 
-/// A part of the content that the player has moved to another disk and linked.
+/// Content of which the player has moved a part to another disk and left a link.
 class LinkedContent : public Content {
  protected:
   void Link(const std::string& name) const {
@@ -271,12 +271,12 @@ TEST_F(Content, OfNothingLeavesTheGamesOwnFolder) {
   EXPECT_TRUE(platform::ListFolder(own.formal.content_dir)->empty());
 }
 
-/// A child is killed at a random moment of its replacement, and whoever comes next repairs it, and
-/// is killed himself now and then.
+/// Kills a child process at a random moment of its replacement. The next process repairs the
+/// content, and is sometimes killed, too.
 void KillAndRepair(const std::function<void()>& prepare, const std::function<void()>& replace,
                    const std::function<void()>& repair, const std::function<void()>& check) {
   std::mt19937 random(7);
-  useconds_t longest = 0;  // that a whole replacement takes here
+  useconds_t longest = 0;  // the time of a complete replacement
   for (int round = 0; round < 60; ++round) {
     prepare();
     for (const auto& step : {replace, repair}) {

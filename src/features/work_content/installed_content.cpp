@@ -64,7 +64,7 @@ bool MakeRoomFor(const std::string& folder, const std::string& file_path) {
   return Common::CreateParentFolder(file);
 }
 
-/// Copies only between file systems.
+/// Moves a file. Between file systems it is copied.
 bool MoveOver(const platform::PathText& from, const platform::PathText& to) {
   if (platform::MoveFile(from, to)) return true;
   return platform::LastError() == platform::kNotSameDevice && Common::CopyFile(from, to) &&
@@ -113,7 +113,7 @@ void SetTimesOfFiles(const ContentDescription& description, const SpaceWorkLocal
   for (const auto& [path, entry] : description.files) {
     auto file = platform::File::Open(ContentPath(formal.content_dir, path), platform::Access::kRead,
                                      platform::Share::kAll, platform::Disposition::kOpenExisting);
-    // What a game has written meanwhile, or writes now, has to show as changed.
+    // Files that the game has written meanwhile keep their times, so that they count as changed.
     if (!file || (entry.write_time != 0 && !IsStillSameFile(entry))) continue;
     if (!file->SetWriteTime(info->write_time)) {
       ORVA_LOG(kTrace, "[SpaceWork][RewriteFormalContent]SetFileTime failed {}",
@@ -129,13 +129,15 @@ bool WriteDescription(const std::string& path, const ContentDescription& descrip
                    platform::LastError());
 }
 
-/// Saves that a version does not list may be newer than it, unless that version was asked for.
+/// Whether unlisted files are deleted. Unlisted saves may be newer than the version, and stay
+/// unless the player has chosen an older version.
 bool DeletesUnlisted(const ContentDescription& description, bool is_save) {
   return !is_save || description.is_history_version;
 }
 
-/// A disk whose names have no case keeps the old spelling when a file is replaced. The new one
-/// takes two steps: on such a disk a file cannot be moved to its own name.
+/// Gives a file exactly the spelling of `path`. A disk that ignores case keeps the old spelling
+/// when a file is replaced. On such a disk a file can't be renamed to its own name, so this takes
+/// two steps.
 bool Respell(const platform::PathText& path) {
   std::string name;
   Common::GetGuidString(&name);
@@ -145,8 +147,8 @@ bool Respell(const platform::PathText& path) {
                    path.utf8(), platform::LastError());
 }
 
-/// Gives files and their folders the spelling of the description: else a listed file would be taken
-/// for an unlisted one, and deleted.
+/// Gives files and their folders the spelling of the description. Otherwise a listed file could
+/// count as an unlisted one, and be deleted.
 bool SpellAsListed(const std::string& content, const ContentFiles& files) {
   std::set<std::string> names;
   for (TreeEntry& entry : ReadContent(content).entries) names.insert(std::move(entry.path));
@@ -300,12 +302,12 @@ bool CleanInvalidFormalFiles(const SpaceWorkLocalPaths& formal,
       return false;
     }
   }
-  for (const TreeEntry& entry : entries | std::views::reverse) {  // those inside first
+  for (const TreeEntry& entry : entries | std::views::reverse) {  // inner folders first
     if (entry.info.is_folder() && !IsFolderLink(entry) && BelongsToWork(entry, installed)) {
       RemoveEmptyFolder(ContentPath(content, entry.path));
     }
   }
-  // A folder of the game's own stays: the game may only open files there.
+  // The game's own folder is never removed, since the game may not be able to create it.
   if (content.starts_with(formal.folder)) RemoveEmptyFolder(content);
   return true;
 }
@@ -341,8 +343,8 @@ void FinishReplacement(const WorkPaths& paths) {
       return;
     }
   }
-  if (IsStopping()) return;       // nobody has looked at all files: the next one does this again
-  GiveUp(paths.formal, is_save);  // the next run sees what differs
+  if (IsStopping()) return;       // the check may be incomplete, so the next run repeats it
+  GiveUp(paths.formal, is_save);  // the next run downloads the missing files
 }
 
 void FinishReplacementIfUnclaimed(OrvaSpaceWorkID work, const WorkPaths& paths) {

@@ -25,9 +25,9 @@ struct ContentReplacement {
   bool with_preview = false;
 };
 
-/// How a save came back from its backup. The numbers reach the cloud storage.
+/// The result of restoring saves from their backup. The cloud storage reports these numbers.
 enum RestoreStatus : uint32_t {
-  kNoRestore = 0,  // there was no need
+  kNoRestore = 0,  // not needed
   kRestored = 1,
   kBackupNotTested = 2,
   kNoBackup = 3,
@@ -49,7 +49,7 @@ bool MakeRoomForFilesOf(const std::string& folder, const std::string& target);
 bool BuckupContent(const SpaceWorkLocalPaths& formal);
 RestoreStatus RestoreContentFromBackup(const SpaceWorkLocalPaths& formal);
 
-/// The files of the installed version, and those of one whose replacement was cut off.
+/// The files of the installed version, and of one whose installation was interrupted.
 ContentFiles GetInstalledFiles(const SpaceWorkLocalPaths& formal);
 
 /// Finds a link that keeps a version from replacing the installed one: files of one of them lie
@@ -60,23 +60,23 @@ std::string FindLinkInTheWay(const SpaceWorkLocalPaths& formal,
 
 // The caller of the following functions must have the claim for the work.
 
-/// Files that the new version does not list are deleted. On failure the old description stays, and
-/// the next run repairs the rest.
+/// Replaces the files, and deletes those that the new version doesn't list. After a failure the old
+/// description stays, so that the next run repairs the content.
 bool ReplaceNormally(const ContentReplacement& replacement);
-/// For saves: files that are not listed stay, unless the version is a historic one, or the
-/// installed one lists them and they are still the same. After a failure the backup is installed
-/// again.
+/// Replaces saves. Unlisted files are only deleted for an older version that the player has chosen,
+/// or when the installed version lists them and they haven't changed. After a failure the backup is
+/// restored.
 RestoreStatus ReplaceStrictly(const ContentReplacement& replacement, bool* replaced);
 
 /// Deletes what a version does not list. All of its files must be installed already.
 bool CleanInvalidFormalFiles(const SpaceWorkLocalPaths& formal,
                              const ContentDescription& description);
-/// Writes the description, and gives its files the time of that file: so `QuickCheckFormalContent`
-/// knows them again.
+/// Writes the description, and sets the times of all listed files to its time, by which
+/// `QuickCheckFormalContent` recognises them.
 void RewriteFormalContent(const SpaceWorkLocalPaths& formal, const ContentDescription& description);
 
-/// Completes a replacement that was cut off. Quick when there is none. Does nothing as long as a
-/// link to some of the files leads nowhere.
+/// Completes an interrupted replacement. Fast when there is none. Does nothing as long as a link to
+/// some of the files leads nowhere.
 void FinishReplacement(const WorkPaths& paths);
 /// The same for a caller that only wants to know what is installed. When another run has the claim,
 /// that run will complete the replacement, and until then the old version counts.

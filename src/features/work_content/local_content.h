@@ -1,4 +1,4 @@
-// Whether files on this machine are those of a description: by their digests, or at a glance.
+// Compares the files on this machine with a description.
 #pragma once
 
 #include <cstdint>
@@ -11,8 +11,8 @@
 
 namespace pelmo {
 
-/// Compares digests. `folder` ends with a separator. Without `different` it ends at the first
-/// difference, else all of them are added there.
+/// Compares digests, and adds all files that differ to `different`. Without it, this ends at the
+/// first difference. `folder` ends with a separator.
 bool CheckLocalContent(const ContentFiles& files, const std::string& folder,
                        ContentFiles* different = nullptr);
 
@@ -22,18 +22,18 @@ bool CheckLocalContent(const ContentFiles& files, const std::string& folder,
 std::string FindLostLink(const ContentFiles& files, const std::string& folder);
 
 /// Compares sizes and times with those that `RewriteFormalContent` has set. Reads no file's
-/// content. A historic version is never the one that is wanted.
+/// content. Always false for an older version that the player has chosen.
 bool QuickCheckFormalContent(const ContentDescription& installed,
                              const SpaceWorkLocalPaths& formal);
 
 /// Whether every file below the content folder is listed.
 bool HasOnlyListedFiles(const ContentDescription& installed, const SpaceWorkLocalPaths& formal);
 
-/// The installed version, for the questions that games ask at any time, also while a run replaces
-/// it. The file is read when it has changed.
+/// Caches the description of the installed version, since games may request it at any time. Reads
+/// the file again when it has changed.
 class InstalledVersion {
  public:
-  /// Null when there is no good description.
+  /// Null when the description is missing or invalid.
   std::shared_ptr<const ContentDescription> Read(const std::string& desc_file);
 
  private:

@@ -1,4 +1,4 @@
-// The quality report of a synchronisation, and the steps that it names.
+// The quality report of a synchronisation.
 #pragma once
 
 #include <cstdint>
@@ -9,9 +9,9 @@
 
 namespace pelmo {
 
-/// Where a run ended.
+/// The step at which a run has failed.
 enum SpaceWorkProcessErrorCode : uint32_t {
-  kStepNone = 0,  // success, cancel, most failures of uploads
+  kStepNone = 0,  // success, a cancelled run, and most failures of uploads
   kStepReadTicket = 1,
   kStepDescriptionAddress = 2,
   kStepDescriptionFetch = 3,
@@ -31,14 +31,14 @@ enum SpaceWorkProcessErrorCode : uint32_t {
 struct SpaceWorkDownloadQos {
   OrvaSpaceWorkID space_work_id = 0;
   bool succeeded = false;
-  uint32_t platform_error = 0;  // of a file's download
+  uint32_t platform_error = 0;  // the error of a file's download
   OrvaResult result = kFailure;
   uint32_t call_error = 0;
   uint32_t server_retcode = 0;
   uint32_t elapsed_ms = 0;
   uint64_t file_size = 0;
   uint64_t transferred_bytes = 0;
-  uint32_t work_type = 0;  // the type and 1
+  uint32_t work_type = 0;  // the type plus 1
   std::string desc_url;
   std::string failed_url;  // without its signature
   bool is_upload = false;
@@ -50,7 +50,7 @@ struct SpaceWorkDownloadQos {
   QosRecord ToRecord() const;
 };
 
-/// For a synchronisation that did not begin.
+/// Reports a synchronisation that was refused.
 void ReportRefusedSync(OrvaResult result);
 
 }  // namespace pelmo

@@ -9,7 +9,7 @@
 namespace pelmo {
 namespace {
 
-/// The works that this process writes to.
+/// The works whose folders this process has claimed.
 Guarded<std::set<OrvaSpaceWorkID>>& SyncingSpaceWorks() {
   static auto& works = *new Guarded<std::set<OrvaSpaceWorkID>>;
   return works;

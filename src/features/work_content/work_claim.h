@@ -1,5 +1,4 @@
-// Says that somebody writes into a work's folder: one run, or one repair, over all objects and
-// processes. Who holds the claim for a work need not fear for its temp area.
+// The exclusive right to write to a work's folder on this machine, among all objects and processes.
 #pragma once
 
 #include <memory>
@@ -12,8 +11,8 @@ namespace pelmo {
 
 class WorkClaim {
  public:
-  /// Makes the folder when it is missing. Null while somebody else has the claim. Where the folder
-  /// cannot be made, the claim holds for this process only.
+  /// Creates the folder when it is missing. Null while another run has the claim. If the folder
+  /// can't be created, the claim only counts in this process.
   static std::unique_ptr<WorkClaim> Take(OrvaSpaceWorkID work, const std::string& work_folder);
   ~WorkClaim();
   WorkClaim(const WorkClaim&) = delete;

@@ -1,9 +1,9 @@
-// Where a work lies on this machine:
+// The paths of a work on this machine:
 //
 //   USER DATA/user_space/42/formal/   the installed version: description.json, content/, preview/
-//   USER DATA/user_space/42/temp/     the same of a version that is being fetched
+//   USER DATA/user_space/42/temp/     the same for a version that is being downloaded
 //
-// The texts have "/" between names, and folders end with one.
+// Paths have "/" as separators, and those of folders end with one.
 #pragma once
 
 #include <string>
@@ -18,30 +18,29 @@ struct SpaceWorkLocalPaths {
   std::string content_dir;
   std::string desc_file;
   std::string preview_dir;
-  std::string preview_file;  // empty while the work's preview is not known
+  std::string preview_file;  // empty while the work's preview is unknown
 };
 
 struct WorkPaths {
-  std::string folder;  // of the work
+  std::string folder;  // contains both
   SpaceWorkLocalPaths formal;
   SpaceWorkLocalPaths temp;
 };
 
-/// `fixed_content_dir` takes the place of formal/content/; it may be empty. A work without a number
-/// lies nowhere.
+/// Returns the paths of a work; all are empty for a work without an ID. `fixed_content_dir`
+/// replaces formal/content/ unless it is empty.
 WorkPaths GenerateLocalPath(std::string_view user_data_path, OrvaSpaceWorkID work,
                             std::string_view fixed_content_dir);
-/// Fills in both preview files. They stay empty for an address that names no file.
+/// Sets both preview files. They stay empty when the address names no file.
 void GeneratePreviewLocalPath(std::string_view preview_url, WorkPaths* paths);
 
-/// The address of a version's description below `base_url`; empty without one.
+/// Returns the address of a version's description; empty when `base_url` is.
 std::string GetDescDownloadUrl(std::string_view base_url, uint32_t version_id);
 
-/// "%" is written "%25", and nothing else is changed: so the paths of files stand in addresses that
-/// are read from.
+/// Replaces "%" by "%25", which is the only change to file paths in download addresses.
 std::string EscapePercent(std::string_view path);
 
-/// True when nothing is left of the folder.
+/// Deletes a folder. True when it no longer exists.
 bool RemoveDir(const std::string& folder);
 
 }  // namespace pelmo

@@ -25,13 +25,13 @@ std::map<Key, SpaceWorkCacheRecord>& Cache() {
   return cache;
 }
 
-/// 0 means "never".
+/// The current tick, but never 0, which means that there was no request.
 uint32_t Now() {
   const auto tick = static_cast<uint32_t>(platform::TickCount());
   return tick != 0 ? tick : 1;
 }
 
-/// One of the three states: where the record keeps it, and how the servers are asked.
+/// Describes one of the three states: its place in the record, and the method of the servers.
 template <class Request, class Response, class Value>
 struct State {
   const char* name;

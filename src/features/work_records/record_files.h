@@ -1,5 +1,5 @@
-// Records of works for offline play, a file each: the bytes of a `SpaceWorkItem`. The platform's
-// process writes them into the folders of its games, where those look for them.
+// Files with the records of works for offline play. Each contains the bytes of a `SpaceWorkItem`.
+// The platform's process writes them to the games' folders, and games read them there.
 #pragma once
 
 #include <optional>
@@ -10,12 +10,12 @@
 
 namespace pelmo {
 
-/// On the platform's side: the user's folder as that game knows it.
+/// Sets the user's folder of a game. Used in the platform's process.
 void SetGameFolder(OrvaGameID game, const std::string& folder);
 
-// Both are empty while the folder is not known.
+// These are empty while the folder is unknown.
 
-/// Where the platform keeps the works of a game's player.
+/// The folder with the works of a game's player.
 std::string GetGameFolder(OrvaGameID game);
 std::string GetMetaCachePath(OrvaGameID game, OrvaSpaceWorkID work);
 

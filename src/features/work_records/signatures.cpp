@@ -6,8 +6,7 @@
 namespace pelmo {
 namespace {
 
-/// With the lines that all of these calls write. Signatures never get there: `ServerCall` hides
-/// them.
+/// Sends a request and logs it. `ServerCall` removes the signatures from the log.
 template <class Request, class Response>
 bool Ask(const WorkCaller& caller, std::string_view name, std::string_view method, Request* request,
          Response* response) {

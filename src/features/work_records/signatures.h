@@ -1,5 +1,5 @@
-// Leave to read from the object store and to write to it: an address, and a signature for it. The
-// log never shows a signature.
+// Requests permission to read from the object store or to write to it: an address with a signature.
+// Signatures are never logged.
 #pragma once
 
 #include <cstdint>
@@ -21,21 +21,22 @@ struct TicketResult {
   std::string sign;
 };
 
-/// For one bucket; an empty name stands for the one of old works, whose address is in their record.
+/// Requests a signature for a bucket. An empty name stands for the bucket of old works, whose
+/// address is in their record.
 std::optional<TicketResult> GetTicket(const WorkCaller& caller, OrvaSpaceWorkID work,
                                       const std::string& bucket_name, SignType type);
 
 struct TicketParam {
   std::string bucket_name;
   SignType type = SignType::kRead;
-  uint32_t purpose = 0;  // the caller's own number
+  uint32_t purpose = 0;  // a number that the caller chooses
 };
 
-/// By purpose. Nothing when one of them is refused.
+/// Requests several signatures. Returns them by purpose, or nothing when one of them is refused.
 std::optional<std::map<uint32_t, TicketResult>> BatchGetTicket(
     const WorkCaller& caller, OrvaSpaceWorkID work, const std::vector<TicketParam>& params);
 
-/// The bucket for new content.
+/// Returns the bucket for new content.
 std::optional<std::string> GetRecommendedBucket(const WorkCaller& caller);
 
 }  // namespace pelmo

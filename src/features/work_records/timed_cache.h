@@ -1,4 +1,4 @@
-// Answers of the servers that count for a while. One for each kind serves the whole process.
+// A cache for answers of the servers that are valid for some time.
 #pragma once
 
 #include <cstdint>
@@ -14,7 +14,7 @@ namespace pelmo {
 template <class Key, class Value>
 class TimedCache {
  public:
-  /// Both in milliseconds, as `platform::TickCount` has them.
+  /// Times are in milliseconds, as those of `platform::TickCount`.
   explicit TimedCache(uint64_t longest_age, uint64_t (*clock)() = platform::TickCount)
       : longest_age_(longest_age), clock_(clock) {}
 

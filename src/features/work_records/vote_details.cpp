@@ -60,7 +60,7 @@ bool SyncQueryVoteDetail(const WorkCaller& caller, const std::set<OrvaSpaceWorkI
     const auto entry = details->find(stats.sw_id());
     if (stats.retcode() == 0 && entry != details->end()) entry->second = DetailsOf(stats);
   }
-  // Also those of which the server says nothing: nobody has voted.
+  // The answer lacks works without votes. They are cached, too.
   for (OrvaSpaceWorkID work : request.sw_ids()) Cache().Set(work, (*details)[work]);
   return true;
 }

@@ -1,4 +1,5 @@
-// How many players like works, and how many do not. Kept for a day, for the whole process.
+// The numbers of positive and negative votes for works. They are cached for a day, for the whole
+// process.
 #pragma once
 
 #include <map>
@@ -11,7 +12,8 @@ namespace pelmo {
 
 using VoteDetails = OrvaArray<OrvaSpaceWorkVoteDetail>;
 
-/// Blocks. False when the servers could not be asked: then only the known ones are there.
+/// Fills in the votes of the works. Blocks. When the servers can't be reached, this returns false
+/// and fills in only cached ones.
 bool SyncQueryVoteDetail(const WorkCaller& caller, const std::set<OrvaSpaceWorkID>& works,
                          std::map<OrvaSpaceWorkID, VoteDetails>* details);
 

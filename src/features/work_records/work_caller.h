@@ -1,5 +1,5 @@
-// In whose name the servers are asked about works. Whoever starts something takes a copy, so that a
-// run that has begun ends in its player's name, also after another one has signed in.
+// The player and game for requests about works. Each run keeps a copy from its start, so that it
+// continues in its player's name after another player has signed in.
 #pragma once
 
 #include <cstdint>
@@ -12,25 +12,25 @@
 
 namespace pelmo {
 
-/// Bytes of a reply that brings records of works: games may keep much in their metadata.
+/// The largest reply with records of works, in bytes. Games may store much data in metadata.
 constexpr uint64_t kLargestRecords = 16 << 20;
 
 struct WorkCaller {
   OrvaID orva_id = 0;
   OrvaGameID game_id = 0;
-  std::shared_ptr<const OrvaServiceGameTicket> game_ticket;  // null: the current tickets count
+  std::shared_ptr<const OrvaServiceGameTicket> game_ticket;  // null for the current one
   std::string player_name;
 
-  /// With the ticket that is current now.
+  /// Creates a caller with the current ticket.
   static WorkCaller Now(OrvaID orva_id, OrvaGameID game_id);
 
-  /// False when the ticket is another player's.
+  /// False when the ticket belongs to another player.
   bool IsSignedIn() const;
-  /// His ticket as it is by now: runs may take longer than one is good for.
+  /// Returns the latest ticket of the player, since a ticket may expire during a run.
   std::shared_ptr<const OrvaServiceGameTicket> GetGameTicket() const;
 
-  /// A call to the user-space servers with everything that it needs. The log shows both messages,
-  /// without signatures. `name` and the call's other texts are those of `ServerCall`.
+  /// Calls the user-space servers. Both messages are logged without signatures. The texts of `call`
+  /// are described at `ServerCall`.
   template <class Request>
   InvokeResult Invoke(ServerCall call, Request* request, google::protobuf::Message* answer) const {
     FillSessionStamp(request, orva_id, game_id);

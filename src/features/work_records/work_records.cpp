@@ -119,7 +119,7 @@ Reply UpdateInCheckMetadata(const WorkCaller& caller, const std::set<OrvaSpaceWo
   return reply;
 }
 
-/// Those among the works whose record may change at any moment.
+/// Returns the works whose changes are still under review.
 std::set<OrvaSpaceWorkID> StillInCheck(const WorkCaller& caller,
                                        const std::set<OrvaSpaceWorkID>& works) {
   std::set<OrvaSpaceWorkID> noted = NotedChecks().Get();
@@ -136,7 +136,7 @@ std::set<OrvaSpaceWorkID> StillInCheck(const WorkCaller& caller,
   return *in_check;
 }
 
-/// Those that `source` brings anew: protocol buffers would add to them.
+/// Clears the lists that `source` contains, since merging would append to them.
 void ClearLists(const google::protobuf::Message& source, google::protobuf::Message* target) {
   const google::protobuf::Reflection& reflection = *source.GetReflection();
   std::vector<const google::protobuf::FieldDescriptor*> fields;
@@ -287,7 +287,7 @@ void NoteCheck(OrvaID player, OrvaSpaceWorkID work) {
 }
 
 std::set<OrvaSpaceWorkID> LoadInCheckQueryList(OrvaID player, OrvaGameID game) {
-  // Made as soon as the user's folder is known, for whoever plays then.
+  // Created as soon as the user's folder is known.
   static auto& settings = *new Guarded<std::unique_ptr<OrvaSettings>>;
   std::set<OrvaSpaceWorkID> works;
   settings.With([&](std::unique_ptr<OrvaSettings>& list) {

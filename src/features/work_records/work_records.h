@@ -1,9 +1,9 @@
-// The servers' records of works, kept for an hour for the whole process: listing works, refreshing
-// and uploading them ask for the same ones again and again.
+// The servers' records of works. They are cached for an hour for the whole process, since listing,
+// refreshing and uploading works need the same records.
 //
-// What is under review stands in a record of its own, and is laid over the public one for those who
-// may see it. The platform's process also keeps each record in a file, which games read while the
-// platform is offline (record_files.h).
+// Changes under review are in a second record. For players who may see them, they are merged into
+// the public record. The platform's process also writes each record to a file, which games read
+// while the platform is offline (record_files.h).
 #pragma once
 
 #include <cstdint>
@@ -21,59 +21,59 @@ namespace pelmo {
 
 struct SpaceWorkMeta {
   ::orva::SpaceWorkItem item;
-  UpdateMetadataOptions options;  // what was asked for
-  uint32_t call_error = 0;        // of the call that brought it
+  UpdateMetadataOptions options;  // of the request
+  uint32_t call_error = 0;        // of the request
   int32_t retcode = 0;
-  bool in_check = false;   // the data under review is in it
-  bool from_file = false;  // counts only while the platform is offline
-  uint32_t tick = 0;       // milliseconds: when the servers were asked
+  bool in_check = false;   // includes changes under review
+  bool from_file = false;  // only valid while the platform is offline
+  uint32_t tick = 0;       // time of the request in milliseconds
 };
 
 using SpaceWorkMetaPtr = std::shared_ptr<const SpaceWorkMeta>;
 
-/// The servers cannot be told of an empty list: it travels as one empty element, and is empty again
-/// after this.
+/// Clears lists with a single empty element. The protocol uses that for empty lists, which it can't
+/// distinguish from unchanged ones.
 void StripSingleDefaultElements(::orva::SpaceWorkItem* item);
 
-/// Null when there is none that holds everything the options ask for.
+/// Returns a cached record, or null when there is none with everything that the options require.
 SpaceWorkMetaPtr GetMetadataCache(const UpdateMetadataOptions& options, OrvaID player,
                                   OrvaSpaceWorkID work);
-/// Answers the record as it is kept.
+/// Stores a record in the cache, and returns it.
 SpaceWorkMetaPtr SetMetadataCache(OrvaID player, OrvaSpaceWorkID work, SpaceWorkMeta record);
 void RemoveMetadataCache(OrvaID player, OrvaSpaceWorkID work);
 
-/// What a work is does not change: it stays known when its record has gone. Each record that is
-/// kept tells it.
+/// Remembers the type of a work, which never changes, even when its record leaves the cache.
+/// Caching a record does this, too.
 void NoteWorkType(OrvaSpaceWorkID work, EnumOrvaSpaceWorkType type);
 std::optional<EnumOrvaSpaceWorkType> GetWorkType(OrvaSpaceWorkID work);
 
-/// From the cache, and from the servers what is not there. A work that the servers do not know is
-/// missing in `records`. Blocks.
+/// Gets records from the cache, and missing ones from the servers. `records` lacks works that the
+/// servers don't know. Blocks.
 ///
-/// With `only_fresh` the servers are also asked for records that are older than a minute, since
-/// another machine may have uploaded the work meanwhile. The old record counts while the platform
-/// is offline, and where the call fails.
+/// With `only_fresh`, records that are older than a minute are requested, too, since another
+/// machine may have uploaded the work meanwhile. The old record is used while the platform is
+/// offline, and when the request fails.
 OrvaResult UpdateMetadataAll(const WorkCaller& caller, const std::set<OrvaSpaceWorkID>& works,
                              const UpdateMetadataOptions& options,
                              std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr>* records,
                              bool only_fresh = false);
 
-/// Which of the works the platform checks now. Null when it does not tell.
+/// Returns those of the works that are under review; nothing when the request fails.
 std::optional<std::set<OrvaSpaceWorkID>> QueryWorksInCheck(const WorkCaller& caller,
                                                            const std::set<OrvaSpaceWorkID>& works,
                                                            std::string_view name_in_log);
-/// The record as it is to become when the platform has checked the work's last changes. Null when
-/// it does not tell, or checks none.
+/// Returns the record with the changes under review; nothing when the request fails, or there are
+/// no such changes.
 std::optional<::orva::SpaceWorkItem> QueryRecordInCheck(const WorkCaller& caller,
                                                         const ::orva::SpaceWorkItem& record);
-/// The platform checks changes of this process to the work. They show in its record at any moment:
-/// until the check has ended, the record is not kept.
+/// Must be called when changes of this process to a work are under review. The record may change at
+/// any moment then, so it isn't cached until the review has ended.
 void NoteCheck(OrvaID player, OrvaSpaceWorkID work);
 
-/// The works under review, as the platform's client notes them.
+/// Returns the works under review that the platform's client has listed.
 std::set<OrvaSpaceWorkID> LoadInCheckQueryList(OrvaID player, OrvaGameID game);
 
-/// Every field that is set in `source` replaces that of `target`, lists as a whole too.
+/// Copies all fields that are set in `source` to `target`. Lists are replaced as a whole.
 void MergeMessage(const google::protobuf::Message& source, google::protobuf::Message* target);
 
 }  // namespace pelmo

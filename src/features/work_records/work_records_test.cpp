@@ -44,7 +44,7 @@ TEST(TimedCache, KeepsAnAnswerForItsTimeAndNoLonger) {
 TEST(WorkCaller, HasTheTicketThatIsGoodNowButNobodyElses) {
   WorkCaller ada = AdaCalls();
   OrvaServiceGameTicket ticket = *ada.game_ticket;
-  ticket.ticket.fill('x');  // it is no longer good
+  ticket.ticket.fill('x');  // renewed
   ada.game_ticket = std::make_shared<const OrvaServiceGameTicket>(ticket);
   EXPECT_TRUE(GetRecommendedBucket(ada));
 
@@ -66,7 +66,7 @@ class WorkRecordsTest : public platform::FolderTest {
     return records;
   }
 
-  /// As the platform's client notes works under review.
+  /// Writes the list of works under review, as the platform's client does.
   void NoteReviews(const std::string& ids) {
     Json::Value list;
     ASSERT_TRUE(ParseJsonString(ids, &list));

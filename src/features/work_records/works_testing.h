@@ -15,13 +15,13 @@ namespace pelmo {
 constexpr OrvaID kAda = 700001;
 constexpr OrvaGameID kExample = 2000123;
 
-/// The servers know Ada's ticket from here on.
+/// Signs Ada in, and returns a caller for her.
 inline WorkCaller AdaCalls() {
   SandboxHost::Instance();
   return WorkCaller::Now(kAda, kExample);
 }
 
-/// Asks a method of the user-space servers. The answer's own error is the caller's to judge.
+/// Calls a method of the user-space servers. The response may contain an error.
 template <class Response, class Request>
 Response AskUserSpace(const std::string& method, Request request) {
   Response response;
@@ -33,7 +33,7 @@ Response AskUserSpace(const std::string& method, Request request) {
   return response;
 }
 
-/// A new work of Ada's. Its number is in the answer.
+/// Creates a work of Ada's, and returns its record.
 inline ::orva::SpaceWorkItem NewWork(
     const std::string& name, ::orva::SpaceWorkType type = ::orva::SPACE_WORK_TYPE_SCREEN_SHOT) {
   ::orva::CreateSpaceWorkRequest request;
@@ -48,7 +48,7 @@ inline ::orva::SpaceWorkItem NewWork(
   return response.item();
 }
 
-/// How often a method has been called so far.
+/// The number of calls of a method so far.
 inline auto CallsOf(const std::string& method) {
   const Json::Value requests = SandboxHost::Instance().AskJson("/sandbox/requests");
   return std::count_if(requests.begin(), requests.end(), [&](const Json::Value& request) {

@@ -1,4 +1,4 @@
-// What the run says to the download service, and hears from it.
+// The run's requests to the download service, and the answers.
 
 #include "base/catch_all.h"
 #include "base/common.h"
@@ -113,7 +113,7 @@ void DownloadRun::OnPipeEnded(uint32_t pipe_id) {
   if (pipe_ != 0 && pipe_id == pipe_) GoOn(FileRequests::State::kFailed);
 }
 
-/// Whoever brings the answer does not wait for what follows from it.
+/// Posts the next step to a worker, since the thread that has brought the answer must not wait.
 void DownloadRun::GoOn(FileRequests::State state) {
   if (state == FileRequests::State::kAllDone) PostStep([this] { Replace(); });
   if (state == FileRequests::State::kMissing) PostStep([this] { RequestMissingFiles(); });
@@ -148,7 +148,7 @@ bool DownloadRun::EndAsCancelled() {
 }
 
 bool DownloadRun::CancelTasks() {
-  // The file that is being asked for just now gets a task, too, which has to end.
+  // A request that is being sent now creates another task, which must be cancelled, too.
   { const std::lock_guard last_request(step_lock_); }
   bool all_canceled = true;
   for (uint32_t task : requests_.TakeRunningTasks()) {

@@ -17,7 +17,7 @@ namespace pelmo {
 namespace {
 
 constexpr size_t kLongestPath = 260;        // of works other than saves
-constexpr uint64_t kSmallFile = 1'048'576;  // below it, the service fetches a file in one piece
+constexpr uint64_t kSmallFile = 1'048'576;  // smaller files are downloaded in one piece
 constexpr const char* kPreview = "";        // no file of the content has this name
 
 std::string WithSlash(std::string url) {
@@ -57,7 +57,8 @@ bool DownloadRun::Refresh() {
   ORVA_LOG(kTrace, "[SpaceWork][UpdateBeforeDownload]called");
   UpdateMetaInternalOptions options;
   options.with_detail = options.query_item = true;
-  // The cloud storage has refreshed the record of saves, and the player has decided by that one.
+  // The cloud storage has refreshed the record of saves already. The player's decision is based on
+  // that record.
   options.only_fresh = !is_save_;
   SpaceWorkProcessErrorCode step = kStepNone;
   SpaceWorkDownloadQos qos;
@@ -76,7 +77,7 @@ bool DownloadRun::Refresh() {
   return Proceeds();
 }
 
-/// Ends the run, too, when the version that is wanted is installed already.
+/// Also ends the run when the version is installed already.
 bool DownloadRun::FindSource() {
   const auto item = work_->GetItem();
   source_.version_id = item.version_id();
@@ -139,8 +140,9 @@ bool DownloadRun::FetchDescription() {
     return Fail(kErrorUserSpaceDescFileInvalid, kStepDescriptionInvalid);
   }
   if (is_history_) download_desc_.is_history_version = true;
-  // `FindSource` is to know it again, whatever number its maker has written. An older version that
-  // the player has chosen stands for the latest one.
+  // `FindSource` compares this number with the record's to recognise the installed version. The
+  // number in the downloaded description may be wrong. An older version that the player has chosen
+  // gets the number of the latest one.
   download_desc_.internal_version = static_cast<int32_t>(work_->GetItem().version_id());
   if (!WriteTempDescription()) {
     ORVA_LOG(kError, "[SpaceWork][DownloadDescFile]WriteFile file {} failed with {}",
@@ -152,8 +154,8 @@ bool DownloadRun::FetchDescription() {
 
 bool DownloadRun::WriteTempDescription() {
   std::lock_guard lock(step_lock_);
-  if (phase_ != Phase::kFetching) return true;  // by now the folder may be another run's
-  // Files of the same version that a killed run has left there need not be fetched again.
+  if (phase_ != Phase::kFetching) return true;  // another run may use the folder now
+  // A killed run may have left files of the same version there, which are used again.
   const std::string text = DescToText(download_desc_);
   if (Common::ReadFileToString(paths_.temp.desc_file) != text) RemoveDir(paths_.temp.folder);
   return Common::CreateDirectoryRecursively(paths_.temp.folder) &&
@@ -165,7 +167,7 @@ bool DownloadRun::BeginReplacing() {
   return Proceeds() && phase_.compare_exchange_strong(phase, Phase::kReplacing);
 }
 
-/// All files are there; only the description may have to follow.
+/// Ends a run whose files are all installed. Only the description is written.
 void DownloadRun::InstallDescription() {
   if (!BeginReplacing()) return;
   if (!CleanInvalidFormalFiles(paths_.formal, download_desc_)) {
@@ -204,7 +206,7 @@ bool DownloadRun::LookWhatDiffers() {
 bool DownloadRun::RequestContent(const std::string& file) {
   const ContentFileEntry& entry = replace_files_.at(file);
   const platform::PathText path = ContentPath(paths_.temp.content_dir, entry.file_path);
-  // Whoever downloads it finds its place as it is spelt here: "Data" and "data" stay two.
+  // This creates the file with exactly this spelling, so that "Data" and "data" are two files.
   if (!Common::CreateParentFolder(path) ||
       !platform::File::Open(path, platform::Access::kWrite, platform::Share::kAll,
                             platform::Disposition::kCreateAlways)) {
@@ -213,7 +215,7 @@ bool DownloadRun::RequestContent(const std::string& file) {
   }
   if (entry.is_empty) return true;
   std::string name = EscapePercent(entry.file_path);
-  Common::ReplaceAll(&name, "?", "%3F");  // the signature follows the first one
+  Common::ReplaceAll(&name, "?", "%3F");  // the first "?" separates the signature
   const std::string url = source_.base_url + download_desc_.root_dir + name;
   return StartDownload(file, url + "?sign=" + source_.sign, path.utf8(),
                        entry.file_size < kSmallFile ? 1 : 0) ||
@@ -237,7 +239,8 @@ bool DownloadRun::Request(const std::string& file) {
 bool DownloadRun::RequestFiles() {
   bool all_requested = true;
   for (const auto& [path, entry] : replace_files_) {
-    // A killed run may have left it. Whoever cancels does not wait for its digest.
+    // A killed run may have left the file. The digest is computed without the lock, so that a
+    // cancel doesn't wait for it.
     if (CheckLocalContent({{path, entry}}, paths_.temp.content_dir)) continue;
     all_requested = Request(path);
     if (!all_requested || phase_ != Phase::kFetching) break;
@@ -266,7 +269,7 @@ bool DownloadRun::RenewSignature() {
   return true;
 }
 
-/// On a worker, when all files are there.
+/// Replaces the installed files. Runs on a worker when all files are downloaded.
 void DownloadRun::Replace() {
   if (!BeginReplacing()) return;
   ORVA_LOG(kTrace, "[SpaceWork][CheckDownloadContent]called");
@@ -275,7 +278,7 @@ void DownloadRun::Replace() {
     Fail(kErrorUserSpaceDownloadError, kStepFilesDiffer);
     return;
   }
-  NoteFailedFile(0, "");  // a file that failed at first has come since
+  NoteFailedFile(0, "");  // files that have failed at first are complete now
   const ContentReplacement replacement{paths_, download_desc_, replace_files_, replace_preview_};
   RestoreStatus status = kNoRestore;
   bool replaced = false;
@@ -290,12 +293,12 @@ void DownloadRun::Replace() {
 }
 
 OrvaResult DownloadRun::Cancel() {
-  // Saves must not change any more, however little has come.
+  // A run for saves can be cancelled before the first file is requested, too.
   const bool has_begun = is_save_ || requests_.AwaitsFiles();
   if (!has_begun || !BeginEnd()) {
     return ORVA_FAIL(kErrorUserSpaceNoSyncingNow, "[SpaceWork][CancelSync]no sync working now");
   }
-  // Whoever cancels a download of saves needs them at rest when this returns.
+  // The saves must not change any more after this returns.
   if (is_save_) return EndAsCancelled() ? kSuccess : kFailure;
   PostStep([this] { EndAsCancelled(); });
   return kSuccess;

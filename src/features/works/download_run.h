@@ -1,9 +1,9 @@
-// Brings the current version of a work, or the historic one that was chosen, into its folder: asks
-// for the record, looks at what is installed, fetches the description and then the files that
-// differ, checks them, and lets them take the place of the old ones.
+// Downloads the current version of a work, or an older one that the game has chosen. The run gets
+// the record from the servers, compares the version with the installed one, downloads its
+// description and the files that differ, checks them, and replaces the old files.
 //
-// Files are fetched by the download service: of the platform's process over its pipe, or of this
-// one. The run hears only the way that it has asked.
+// The download service of the platform's process fetches the files, or that of this process when
+// there is no pipe to the platform.
 #pragma once
 
 #include <atomic>
@@ -27,26 +27,27 @@ class DownloadRun final : public SyncRun, public INamedPipeListener {
   void Release() override;
   OrvaSpaceWorkSyncProgress GetProgress() const override;
 
-  // Answers of the download service. They are noted here, and the rest is posted to a worker.
+  // Answers of the download service. These functions only record them, and post further steps to a
+  // worker.
   void OnReceivePlatformPackage(uint32_t pipe_id, const GameMessage& package) override;
   void OnPipeEnded(uint32_t pipe_id) override;
 
  private:
-  /// Where the version lies in the cloud.
+  /// The place of the version in the cloud.
   struct Source {
     std::string bucket;
     std::string base_url;
     std::string sign;
     uint32_t version_id = 0;
   };
-  /// A run that has begun to replace the installed files does so to its end. All others can be
-  /// ended before they touch those files.
+  /// A run can be ended until it begins to replace the installed files. It always completes a
+  /// replacement.
   enum class Phase { kFetching, kEnding, kReplacing };
 
   void Run() override;
   uint64_t GetTransferredBytes() const override { return requests_.ReceivedBytes(); }
 
-  // The steps. Each ends the run itself when there is nothing more to do, and is false then.
+  // The steps. Each returns false when the run has ended, which it may cause itself.
   bool Proceeds();
   bool IsPathTooLong(const std::string& path) const;
   bool Refresh();
@@ -58,19 +59,19 @@ class DownloadRun final : public SyncRun, public INamedPipeListener {
 
   bool Fail(OrvaResult result, SpaceWorkProcessErrorCode step = kStepNone);
   bool WriteTempDescription();
-  /// False when somebody has ended the run, or is about to.
+  /// False when the run has ended, or is ending.
   bool BeginReplacing();
   void InstallDescription();
-  /// Of the content by its path there, or `kPreview`. Also true, without a request, once the run is
-  /// about to end.
+  /// Requests a file of the content by its path, or `kPreview`. When the run is ending, this
+  /// returns true without a request.
   bool Request(const std::string& file);
   bool RequestContent(const std::string& file);
   bool RequestPreview();
-  /// On a worker, for files that have not come.
+  /// Requests failed files again. Runs on a worker.
   void RequestMissingFiles();
   bool RenewSignature();
 
-  // What the download service is told.
+  // Requests to the download service.
   bool StartDownload(const std::string& file, const std::string& url, const std::string& path,
                      uint32_t download_type);
   bool CancelDownload(uint32_t task);
@@ -80,29 +81,29 @@ class DownloadRun final : public SyncRun, public INamedPipeListener {
   void OnResult(const GameMessage& package);
   void NoteFailedFile(uint32_t error, const std::string& url);
   void GoOn(FileRequests::State state);
-  /// On a worker, for which the run stays.
+  /// Runs a step on a worker, and keeps the run alive until then.
   void PostStep(std::function<void()> step);
 
-  /// Comes before the run is ended early, and never waits. False when somebody else ends the run,
-  /// or files are being replaced.
+  /// Must be called before the run is ended early. Never waits. False when another thread is ending
+  /// the run, or files are being replaced.
   bool BeginEnd();
-  /// On a worker.
+  /// Runs on a worker.
   void Abort();
-  /// False when somebody could not be told. With thousands of files this takes longer than a frame
-  /// of the game, as `CancelTasks` does.
+  /// Cancels all tasks and ends the run. False when a task couldn't be cancelled. With thousands of
+  /// files this and `CancelTasks` take longer than a frame of the game.
   bool EndAsCancelled();
   bool CancelTasks();
 
-  const uint32_t pipe_;  // 0: the service of this process
+  const uint32_t pipe_;  // to the platform's process; 0 for the service of this process
   const bool is_save_;
   WorkPaths paths_;
-  Source source_;  // its signature changes under `step_lock_`
+  Source source_;  // the signature is only changed under `step_lock_`
   bool is_history_ = false;
   ContentDescription download_desc_;
-  ContentFiles replace_files_;  // that differ from the installed ones
+  ContentFiles replace_files_;  // the files that differ from the installed ones
   bool replace_preview_ = false;
   FileRequests requests_;
-  std::mutex step_lock_;  // held while a file is asked for
+  std::mutex step_lock_;  // held while a file is requested
   std::atomic<Phase> phase_ = Phase::kFetching;
 };
 

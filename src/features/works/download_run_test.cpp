@@ -137,7 +137,7 @@ using UploadRunTest = DownloadRunTest;
 TEST_F(UploadRunTest, MayTakeLongerThanItsSignaturesLast) {
   ASSERT_TRUE(Common::CreateDirectoryRecursively(folder_ / "saves"));
   ASSERT_TRUE(platform::ReplaceFile(folder_ / "saves/a", "abc"));
-  // The description is stored, but cannot be read back at once.
+  // The description is stored, but the first attempt to read it fails.
   SandboxHost::Instance().SetFaults(R"([{"do": "status", "status": 403, "path": "description_2",
                                          "after": 1, "times": 1}])");
   const Work save = Open(0, kOrvaSpaceWorkTypeGameSave);

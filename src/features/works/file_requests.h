@@ -1,9 +1,9 @@
-// The files that a run has asked the download service for, and what has become of each. Answers may
-// come in any order, also while the last files are still being asked for.
+// Keeps track of the files that a run has requested from the download service. Answers may come in
+// any order, even before the last file is requested.
 //
-// A large work may take longer than the signature lives with which its files are asked for. So a
-// file that has not come is asked for again, with a new signature. Files also fail for other
-// reasons: when nothing comes with several signatures in a row, there is no other one.
+// The download of a large work may take longer than its signature is valid. So failed files are
+// requested again with a new signature. Files also fail for other reasons: when several signatures
+// in a row were no help, there are no more.
 #pragma once
 
 #include <cstdint>
@@ -19,76 +19,77 @@ namespace pelmo {
 class FileRequests {
  public:
   enum class State {
-    kUnknown,    // nothing that this run has asked for
-    kAbandoned,  // of a run that has ended: the task is to be cancelled
-    kFailed,     // nothing will come
-    kMissing,    // a file has not come, the first one since `FindMissing` found none
+    kUnknown,    // the run hasn't requested this
+    kAbandoned,  // belongs to an ended run: cancel the task
+    kFailed,     // the download can't succeed any more
+    kMissing,    // a file has failed, the first one since `FindMissing` has returned none
     kOpen,
-    kAllDone  // once, for the last of all
+    kAllDone  // returned once, for the last file
   };
 
-  /// What may still bring a file that has not come.
+  /// What to do for a failed file.
   enum class Remedy { kAskAgain, kNewSignature, kNone };
   struct Missing {
     std::string file;
     Remedy remedy;
   };
 
-  /// Before the request is sent: its answer may come at once. The run chooses the file's name.
+  /// Must be called before the request is sent, since its answer may come at once. `file` is any
+  /// name that the run uses for it.
   void Add(const std::string& request, const std::string& file);
-  /// Without a task when it was refused.
+  /// `task` is empty when the request was refused.
   State OnStarted(const std::string& request, std::optional<uint32_t> task);
-  /// False when the task is somebody else's.
+  /// False when the task doesn't belong to this run.
   bool OnProgress(uint32_t task, uint64_t bytes);
-  /// Without bytes when it has failed.
+  /// `bytes` is empty when the download has failed.
   State OnFinished(uint32_t task, std::optional<uint64_t> bytes);
-  /// No more will be asked for. `kAllDone` when nothing is open.
+  /// Must be called after the last request. Returns `kAllDone` when all answers have come.
   State Close();
 
-  /// A file counts as missing until it is added again.
+  /// Returns a file that has failed and wasn't added again.
   std::optional<Missing> FindMissing() const;
-  /// All files that are added from now on are asked for with it.
+  /// Must be called when there is a new signature. Files that are added later use it.
   void BeginSignature();
 
-  /// Forgets everything, and answers the tasks that still run.
+  /// Forgets everything, and returns the tasks that are still running.
   std::vector<uint32_t> TakeRunningTasks();
-  /// Whether files are on their way, or to be asked for again.
+  /// Whether files are being downloaded, or will be requested again.
   bool AwaitsFiles() const;
   bool HasFinishedFiles() const;
-  /// Of the files that have come or are coming.
+  /// The bytes of complete files and running downloads.
   uint64_t PresentBytes() const;
-  /// Also those that came in vain.
+  /// The same with the bytes of failed downloads.
   uint64_t ReceivedBytes() const;
 
  private:
   struct File {
     std::string name;
-    uint32_t signature = 0;  // the number of the one with which it was asked for
-    uint64_t furthest = 0;   // bytes that had come when it failed
+    uint32_t signature = 0;  // the number of the signature of its last request
+    uint64_t furthest = 0;   // the most bytes that a failed request has brought
   };
   struct Task {
     File file;
-    uint64_t bytes = 0;  // that have come
+    uint64_t bytes = 0;  // received so far
   };
 
   State GetState();
   uint64_t CountPresentBytes() const;
-  /// Without bytes when it has failed.
+  /// `bytes` is empty when the download has failed.
   State OnEnd(uint32_t id, Task task, std::optional<uint64_t> bytes);
 
   mutable std::mutex lock_;
   bool closed_ = false;
-  bool all_done_ = false;                // somebody has been told
-  std::map<std::string, File> waiting_;  // by requests without an answer
+  bool all_done_ = false;                // `kAllDone` was returned
+  std::map<std::string, File> waiting_;  // requests without an answer
   std::map<uint32_t, Task> running_;
-  std::map<uint32_t, uint64_t> finished_;  // with all of their bytes
-  std::set<std::string> abandoned_;        // requests without an answer, of an ended run
-  // Results that came before their task was known.
+  std::map<uint32_t, uint64_t> finished_;  // sizes of complete files
+  std::set<std::string> abandoned_;        // requests of an ended run without an answer
+  // Results that have come before the request's answer with their task.
   std::map<uint32_t, std::optional<uint64_t>> early_results_;
-  uint64_t lost_bytes_ = 0;  // of tasks that failed or were cancelled
+  uint64_t lost_bytes_ = 0;  // of failed and cancelled tasks
   std::map<std::string, File> missing_;
-  uint32_t signature_ = 0;             // the number of the current one
-  uint32_t fruitless_signatures_ = 0;  // in a row, since anything has come
+  uint32_t signature_ = 0;             // the number of the current signature
+  uint32_t fruitless_signatures_ = 0;  // the last ones in a row that have brought nothing
 };
 
 }  // namespace pelmo

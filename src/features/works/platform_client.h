@@ -1,5 +1,5 @@
-// What works leave to the platform's client: it installs mods, and asks a mod's maker whether it
-// shall really be public.
+// Requests to the platform's client: it installs mods, and asks the creator of a mod to confirm
+// that it becomes public.
 #pragma once
 
 #include <functional>
@@ -10,11 +10,11 @@
 
 namespace pelmo {
 
-/// Success when the client has been asked. Nothing else comes of it here.
+/// `kSuccess` when the request was sent. No event follows.
 OrvaResult SyncForDownload(const WorkCaller& caller, OrvaSpaceWorkID work);
 void ShowShareLevelChangeTip(const WorkCaller& caller, OrvaSpaceWorkID work);
 
-/// On the platform's side, where no pipe leads to the client: this is how its program is told.
+/// In the platform's own process, requests go to this function instead of a pipe.
 using TellProgram = std::function<bool(OrvaGameID game, const GameMessage& message)>;
 void SetPlatformProgram(TellProgram tell);
 

@@ -40,7 +40,7 @@ void SpaceWork::Release() {
   ORVA_LOG(kTrace, "[Spacework][Release]this = {} id = {}", static_cast<const void*>(this),
            GetSpaceWorkID());
   EndSync();
-  std::exchange(self_, nullptr);  // what is returned may be the last reference
+  std::exchange(self_, nullptr);  // may delete the object at the end of this line
 }
 
 void SpaceWork::Close() { EndSync(); }
@@ -50,7 +50,7 @@ void SpaceWork::Close() { EndSync(); }
 }
 
 std::string SpaceWork::GetUserDataPath() const {
-  // Settled once the platform has named it: the next player has another one.
+  // The path is kept once the platform has named it, since the next player has another one.
   const std::string user_data_path = user_data_path_.With([this](std::string& path) {
     if (path.empty()) path = GetGameFolder(game_id_);
     return path;

@@ -1,8 +1,8 @@
-// A work, as games and the cloud storage have it in their hands. Behind it stand what the servers
-// know of it (`SpaceWorkRecord`), what the game has set (`SpaceWorkEdits`), and the run that is
-// under way (`SyncRun`).
+// The object for a work that games and the cloud storage use. It combines the record of the servers
+// (`SpaceWorkRecord`), the changes that the game has made (`SpaceWorkEdits`), and the current run
+// (`SyncRun`).
 //
-// The object keeps itself until `Release`; runs and refreshes keep it until they have ended.
+// The object lives until `Release`, and until its last run or refresh has ended.
 #pragma once
 
 #include <atomic>
@@ -27,15 +27,15 @@ namespace pelmo {
 class SyncRun;
 
 struct SpaceWorkInitParams {
-  std::string user_data_path;  // empty: where the platform keeps works
+  std::string user_data_path;  // empty for the folder that the platform names
   OrvaID orva_id = 0;
   OrvaGameID game_id = 0;
-  OrvaSpaceWorkID space_work_id = 0;  // 0: a new one
+  OrvaSpaceWorkID space_work_id = 0;  // 0 for a new work
   EnumOrvaSpaceWorkType type = kOrvaSpaceWorkTypeMod;
   std::string preview_url_suffix;
 };
 
-/// What the servers said of a work, and of the player and it.
+/// The servers' data about a work, and about the player's relation to it.
 struct SpaceWorkRecord {
   ::orva::SpaceWorkItem item;
   std::map<std::string, std::string> metadata;
@@ -46,18 +46,18 @@ struct SpaceWorkRecord {
   OrvaArray<OrvaSpaceWorkVoteDetail> vote_details;
 };
 
-/// What a refresh still has to ask for.
+/// The data that a refresh still has to request.
 struct UpdateMetaInternalOptions : UpdateMetadataOptions {
   bool query_item = false;
-  bool only_fresh = false;  // asks for a record anew that is older than a minute
+  bool only_fresh = false;  // also request a record that is older than a minute
   bool fire_result = false;
 };
 
-/// A number that is given once, and that callers may keep a reference to.
+/// An ID that is set once. Callers may keep a reference to it.
 class PublishedWorkId {
  public:
   const OrvaSpaceWorkID& Get() const { return *shown_.load(std::memory_order_acquire); }
-  /// Once.
+  /// May only be called once.
   void Set(OrvaSpaceWorkID id) {
     id_ = id;
     shown_.store(&id_, std::memory_order_release);
@@ -72,7 +72,7 @@ class PublishedWorkId {
 
 class SpaceWork final : public IOrvaSpaceWork, public std::enable_shared_from_this<SpaceWork> {
  public:
-  /// The caller gives it back with `Release`.
+  /// The caller must call `Release` at the end.
   static SpaceWork* Make(const SpaceWorkInitParams& params);
   explicit SpaceWork(const SpaceWorkInitParams& params);
 
@@ -135,91 +135,91 @@ class SpaceWork final : public IOrvaSpaceWork, public std::enable_shared_from_th
 
   OrvaResult GetContentBackupPath(OrvaBaseString* path);
   OrvaResult BuckupContent();
-  /// An empty path: the work's own folder again.
+  /// An empty path stands for the work's own folder.
   OrvaResult SetFixedContentDownloadPath(const OrvaBaseString& path);
   OrvaResult SetContentFileList(const OrvaBaseString& base_folder,
                                 const OrvaArray<OrvaBaseString>& paths);
-  /// Goes with the next upload as "game_launched_time".
+  /// The value is sent with the next upload as "game_launched_time".
   void SetSyncFlag(uint32_t value) { sync_flag_ = value; }
   uint32_t GetSyncFlag() const { return sync_flag_; }
   bool IsLocalContentNotChanged();
-  /// Milliseconds: when the last run began or went on.
+  /// The tick, in milliseconds, when the last run has started or made progress.
   uint32_t GetLastProgressTick() const { return last_progress_tick_; }
-  /// All downloads fetch this version until it is reset.
+  /// Makes all downloads fetch this version until `ResetDownloadHistoryVersion`.
   bool SetDownloadHistoryVersion(const SpaceWorkVersionInfo& version);
   bool GetDownloadHistoryVersion(SpaceWorkVersionInfo* version) const;  // null: is there one?
   void ResetDownloadHistoryVersion();
 
-  // For runs and refreshes, on any thread.
+  // For runs and refreshes. May be called on any thread.
 
   OrvaID player() const { return orva_id_; }
   OrvaGameID game() const { return game_id_; }
   EnumOrvaSpaceWorkType type() const { return type_; }
   ::orva::SpaceWorkItem GetItem() const;
-  /// Where the work lies now: the answer changes with its number, its preview and the folder that
-  /// was chosen for its content.
+  /// The current paths. They change with the work's ID, its preview and the folder that was set for
+  /// its content.
   WorkPaths GetPaths() const;
-  /// Below it lie all works of the player.
+  /// The folder with all works of the player.
   std::string GetWorksFolder() const { return GetUserDataPath() + "/user_space"; }
 
-  /// Takes in a record of the servers.
+  /// Takes over a record of the servers.
   void LoadItem(const ::orva::SpaceWorkItem& item);
   void ClearLocalMetaCache();
-  /// Asks the servers, and blocks. `qos` and `step` may be null.
+  /// Refreshes the record from the servers, and blocks. `qos` and `step` may be null.
   OrvaResult UpdateMetadataTask(const WorkCaller& caller, const std::string& user_data,
                                 const UpdateMetaInternalOptions& options, SpaceWorkDownloadQos* qos,
                                 SpaceWorkProcessErrorCode* step);
 
-  /// A new work has got its number.
+  /// Must be called when a new work has got its ID.
   void SetSpaceWorkId(OrvaSpaceWorkID id) { space_work_id_.Set(id); }
   void NoteProgress();
-  /// An upload does not know whether the servers have taken its changes.
+  /// Must be called when an upload doesn't know whether the servers have accepted its changes.
   void NoteLostAnswer();
-  /// Frees the work for the next run.
+  /// Must be called when a run has ended, so that the next one can begin.
   void OnSyncEnded(const SyncRun& run, bool succeeded);
 
  private:
   struct SyncStatus {
-    std::shared_ptr<SyncRun> run;  // null while none is under way
+    std::shared_ptr<SyncRun> run;  // null without a run
     bool last_succeeded = false;
   };
 
   std::string GetUserDataPath() const;
-  /// Whether the caches hold all that the options ask for. What they hold is taken in, and no
-  /// longer asked for.
+  /// Takes over what the caches have, and removes it from the options. True when nothing is left to
+  /// request.
   bool CheckMetaCache(UpdateMetaInternalOptions* options);
   OrvaResult QueryItem(const WorkCaller& caller, const UpdateMetaInternalOptions& options,
                        SpaceWorkDownloadQos* qos, SpaceWorkProcessErrorCode* step);
   void FireUpdateMetadataResult(OrvaResult result, const std::string& user_data);
-  std::string FindMetadata(const std::string& key) const;  // empty when there is none
+  std::string FindMetadata(const std::string& key) const;  // empty for an unknown key
   template <class Change>
   OrvaResult Edit(ChangeMark mark, const Change& change);
-  /// What the next upload has to bring.
+  /// The marks of all changes for the next upload.
   std::set<ChangeMark> GetChanges() const;
   SpaceWorkEdits TakeEdits();
   bool IsSyncing() const;
   void EndSync();
   OrvaResult StartUpload(WorkCaller caller, const OrvaBaseString& user_data);
   OrvaResult StartDownload(WorkCaller caller, const OrvaBaseString& user_data);
-  /// False while another run is under way, of whatever object or process.
+  /// False while there is another run for the same work, in any object or process.
   template <class Run, class... Parts>
   bool BeginRun(WorkCaller caller, const OrvaBaseString& user_data, Parts&&... parts);
 
   const OrvaID orva_id_;
   const OrvaGameID game_id_;
-  mutable Guarded<std::string> user_data_path_;  // empty until it is known
+  mutable Guarded<std::string> user_data_path_;  // empty until the platform has named it
   const std::string preview_url_suffix_;
   PublishedWorkId space_work_id_;
   std::atomic<EnumOrvaSpaceWorkType> type_;
-  std::shared_ptr<SpaceWork> self_;  // until `Release`
+  std::shared_ptr<SpaceWork> self_;  // reset by `Release`
 
   Guarded<SpaceWorkRecord> record_;
   Guarded<SpaceWorkEdits> edits_;
-  Guarded<SpaceWorkEdits> sent_;  // what an upload has taken, until it has succeeded
+  Guarded<SpaceWorkEdits> sent_;  // the changes of the last upload, until it has succeeded
   Guarded<UpdateMetadataOptions> update_options_;
-  Guarded<std::string> fixed_content_dir_;  // empty, or with a separator at its end
+  Guarded<std::string> fixed_content_dir_;  // ends with a separator unless it is empty
   Guarded<std::optional<SpaceWorkVersionInfo>> history_version_;
-  std::mutex start_lock_;  // of those who begin a run
+  std::mutex start_lock_;  // held while a run is started
   Guarded<SyncStatus> sync_;
   InstalledVersion installed_;
   std::atomic<uint32_t> sync_flag_ = 0;

@@ -1,4 +1,4 @@
-// What a work's content is to be, and what of it is installed.
+// Operations on a work's new content, and on the installed one.
 #include <algorithm>
 #include <utility>
 

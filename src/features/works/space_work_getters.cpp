@@ -1,4 +1,4 @@
-// What the servers' record says of a work.
+// Getters for the servers' record of a work.
 #include <fmt/format.h>
 
 #include "base/common.h"
@@ -15,7 +15,7 @@ OrvaResult MissingOutput(const char* name) {
   return ORVA_FAIL(kErrorInvalidParam, "[SpaceWork][{}]input is NULL", name);
 }
 
-/// 0 for a number that the record does not have.
+/// Returns 0 and logs an error for a number that the record doesn't have.
 template <class Number>
 Number KnownNumber(bool is_known, Number value, const char* if_missing) {
   if (!is_known) ORVA_LOG(kError, "[SpaceWork]{}", if_missing);
@@ -172,7 +172,7 @@ OrvaResult SpaceWork::GetPreviewUrl(OrvaBaseString* url, uint32_t scaling) {
   LogCall("GetPreviewUrl");
   if (url == nullptr) return MissingOutput("GetPreviewUrl");
   const auto item = GetItem();
-  if (item.preview_url().empty()) {  // also one that was removed
+  if (item.preview_url().empty()) {  // never set, or removed
     return ORVA_FAIL(kFailure, "[SpaceWork][GetPreviewUrl]has no preview url");
   }
   if (scaling == 0 || scaling > 100) {

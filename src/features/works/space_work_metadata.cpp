@@ -1,4 +1,4 @@
-// The pairs of a work's metadata, as the servers have them.
+// Operations on a work's metadata.
 #include <set>
 
 #include "base/log.h"

@@ -1,4 +1,4 @@
-// Brings a work's record and the player's state up to date, from the caches where they know enough.
+// Refreshes a work's record and the player's relation to it, from the caches or the servers.
 #include <algorithm>
 #include <atomic>
 #include <map>
@@ -24,7 +24,7 @@ OrvaArray<OrvaSpaceWorkVoteDetail> VoteDetailsOf(const ::orva::SpaceWorkItem& it
   return details;
 }
 
-/// Refreshes take turns, those of all works.
+/// Runs the refreshes of all works one after the other.
 void PostRefresh(Task task) {
   static std::atomic<uint32_t> queue = PostQueuedAsyncTask(0, [] {});
   PostQueuedAsyncTask(queue, std::move(task));
@@ -54,7 +54,7 @@ OrvaResult SpaceWork::AsyncUpdateMetadata(const OrvaBaseString& user_data) {
     return kSuccess;
   }
   PostRefresh([self = shared_from_this(), caller, text = std::string(user_data), options] {
-    // Whatever goes wrong, there is one event.
+    // There must be an event even after an exception.
     if (!CatchAll("[SpaceWork][UpdateMetadataTask]",
                   [&] { self->UpdateMetadataTask(caller, text, options, nullptr, nullptr); })) {
       self->FireUpdateMetadataResult(kFailure, text);
@@ -82,7 +82,7 @@ bool SpaceWork::CheckMetaCache(UpdateMetaInternalOptions* options) {
 
   if (!wanted.query_favorite && !wanted.query_subscribed && !wanted.query_my_vote) return is_enough;
   const auto state = GetSpaceWorkCache(id, orva_id_).value_or(SpaceWorkCacheRecord());
-  // Takes over what is fresh; what is not has to be asked for.
+  // Takes over a fresh value, and clears the option that requests it.
   const auto take = [&](bool* asked, uint32_t tick, auto known, auto SpaceWorkRecord::*field,
                         const char* if_missing) {
     if (!*asked) return;

@@ -1,4 +1,4 @@
-// What a game changes in a work, noted for its next upload.
+// Setters of a work. They collect changes for the next upload.
 #include <utility>
 
 #include "base/log.h"
@@ -18,7 +18,7 @@ std::set<std::string> Texts(const OrvaArray<OrvaGameID>& games) {
 
 }  // namespace
 
-/// Sets the mark, also when the value is the one that there was.
+/// Changes a member and sets its mark, even if the value is the same.
 template <class Change>
 OrvaResult SpaceWork::Edit(ChangeMark mark, const Change& change) {
   edits_.With([&](SpaceWorkEdits& edits) {

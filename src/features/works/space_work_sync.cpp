@@ -1,4 +1,4 @@
-// How synchronisations of a work begin, and what is seen of them.
+// Starts the runs of a work, and reports their state.
 #include <algorithm>
 #include <array>
 #include <deque>
@@ -17,8 +17,8 @@
 namespace pelmo {
 namespace {
 
-/// Uploads keep a worker to their end, and others need some too: so two run at a time, and one of
-/// saves.
+/// Posts an upload. An upload occupies a worker until its end. So that workers are left for other
+/// tasks, only two uploads of works and one of saves run at the same time.
 void PostUpload(bool is_save, Task task) {
   static const std::array<uint32_t, 3> queues = {
       PostQueuedAsyncTask(0, [] {}), PostQueuedAsyncTask(0, [] {}), PostQueuedAsyncTask(0, [] {})};
@@ -28,7 +28,7 @@ void PostUpload(bool is_save, Task task) {
     return;
   }
   waiting.With([&](std::deque<Task>& tasks) { tasks.push_back(std::move(task)); });
-  for (uint32_t queue : {queues[0], queues[1]}) {  // whichever comes first takes it
+  for (uint32_t queue : {queues[0], queues[1]}) {  // the first free queue takes the upload
     PostQueuedAsyncTask(queue, [] {
       Task next = waiting.With([](std::deque<Task>& tasks) {
         Task first;
@@ -88,7 +88,7 @@ template <class Run, class... Parts>
 bool SpaceWork::BeginRun(WorkCaller caller, const OrvaBaseString& user_data, Parts&&... parts) {
   const OrvaSpaceWorkID id = GetSpaceWorkID();
   if (IsSyncing()) return false;
-  user_data_path_.Set(GetUserDataPath());  // its files come there, whoever names another one now
+  user_data_path_.Set(GetUserDataPath());  // the run's folder must not change with the player
   SyncStart start{
       .work = shared_from_this(), .caller = std::move(caller), .user_data = std::string(user_data)};
   if (id != 0) {
@@ -123,11 +123,11 @@ OrvaResult SpaceWork::StartUpload(WorkCaller caller, const OrvaBaseString& user_
 }
 
 OrvaResult SpaceWork::StartDownload(WorkCaller caller, const OrvaBaseString& user_data) {
-  // Also a new work, and a mod: it would be fetched over its own upload.
+  // This check also counts for mods: a mod would be downloaded during its own upload.
   if (IsSyncing()) return Refuse(kErrorUserSpaceSpaceWorkAlreadySyncing, "sync hasn't completed");
   const OrvaSpaceWorkID id = GetSpaceWorkID();
   if (id == 0) return ORVA_FAIL(kErrorUserSpaceSpaceWorkIDInvalid, "[SpaceWork][StartSync]no id");
-  if (!GetItem().has_sw_id()) {  // a list of works may have told what it is
+  if (!GetItem().has_sw_id()) {  // without a record, an earlier list may have told the type
     if (const SpaceWorkMetaPtr meta = GetMetadataCache({.with_detail = false}, orva_id_, id)) {
       LoadItem(meta->item);
     } else if (const auto type = GetWorkType(id)) {
@@ -171,15 +171,15 @@ OrvaResult SpaceWork::CancelSync() {
 }
 
 void SpaceWork::EndSync() {
-  if (IsStopping()) return;  // all runs end by themselves
+  if (IsStopping()) return;  // runs end by themselves
   if (const SyncStatus status = sync_.Get(); status.run) status.run->Release();
 }
 
 void SpaceWork::OnSyncEnded(const SyncRun& run, bool succeeded) {
-  std::shared_ptr<SyncRun> ended;  // goes without the lock
+  std::shared_ptr<SyncRun> ended;  // destroyed without the lock
   sync_.With([&](SyncStatus& status) {
     if (status.run.get() != &run) return;
-    // The cloud storage gives all anew for each upload of its saves.
+    // The cloud storage sets everything again for each upload of saves.
     if (succeeded || type_ == kOrvaSpaceWorkTypeGameSave) sent_.Set({});
     ended = std::move(status.run);
     status.run = nullptr;

@@ -159,7 +159,7 @@ TEST(SyncRun, FinishesAnEarlierReplacementAlsoWhenItEndsBeforeItsWorkerBegins) {
   write(paths.temp.content_dir + "a", "new");
   ContentDescription description{.version = "2", .not_loaded = false};
   ASSERT_EQ(ParseFromFolder(paths.temp.content_dir, {}, {}, &description, nullptr), kSuccess);
-  write(paths.formal.desc_file + "_orvanew", DescToText(description));  // it was killed here
+  write(paths.formal.desc_file + "_orvanew", DescToText(description));  // as after a kill
 
   const auto run = std::make_shared<CancelledRun>(
       SyncStart{.work = work->shared_from_this(), .claim = WorkClaim::Take(42, paths.folder)});

@@ -46,7 +46,7 @@ bool SyncRun::End(const SyncOutcome& outcome) {
   }
   FinishEarlierRun();
   const WorkPaths paths = work_->GetPaths();
-  // The next run goes on with what a broken replacement, or the library's end, has left there.
+  // After a failed replacement, and when the library stops, the next run needs the files there.
   if (outcome.result != kErrorUserSpaceReplaceOldFileFailed && !paths.temp.folder.empty() &&
       !IsStopping()) {
     RemoveDir(paths.temp.folder);

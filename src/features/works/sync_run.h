@@ -1,9 +1,9 @@
-// One synchronisation of a work, from `StartSync` to its event. A work has at most one at a time,
-// and a run keeps its work until it has ended.
+// One synchronisation of a work, from `StartSync` to its event. A work has at most one run at a
+// time, and the run keeps the work alive.
 //
-// Runs end in `InnerComplete`, whoever comes there first: the worker, an answer of the download
-// service, the game that cancels, or the release of the work. Once the library stops they end
-// without an event.
+// The first call of `InnerComplete` ends a run. It may come from the worker, from an answer of the
+// download service, or from the game when it cancels the run or releases the work. When the library
+// stops, runs end without an event.
 #pragma once
 
 #include <atomic>
@@ -23,12 +23,12 @@ namespace pelmo {
 
 class SpaceWork;
 
-/// What a run takes along from its start.
+/// The arguments of a new run.
 struct SyncStart {
   std::shared_ptr<SpaceWork> work;
   WorkCaller caller;
   std::string user_data;
-  std::unique_ptr<WorkClaim> claim;  // null for a new work until it has its number
+  std::unique_ptr<WorkClaim> claim;  // null for a new work until it has an ID
 };
 
 struct SyncOutcome {
@@ -42,43 +42,42 @@ class SyncRun : public std::enable_shared_from_this<SyncRun> {
   explicit SyncRun(SyncStart start);
   virtual ~SyncRun() = default;
 
-  /// On a worker. An exception ends the run as failed.
+  /// Runs all steps on a worker. An exception ends the run as failed.
   void Execute();
 
-  // While the run goes on, on any thread.
+  // These may be called on any thread.
   virtual OrvaResult Cancel() = 0;
-  virtual void Release() = 0;  // nobody wants the work any more
+  virtual void Release() = 0;  // the game has released the work
   virtual OrvaSpaceWorkSyncProgress GetProgress() const = 0;
 
  protected:
   virtual void Run() = 0;
-  /// All that went over the network, also what no progress shows.
+  /// All bytes that were transferred, including those that the progress doesn't show.
   virtual uint64_t GetTransferredBytes() const = 0;
 
-  /// The one end of a run; later calls do nothing. In this order: the temp area is removed, the
-  /// work is free for the next run, the quality is reported, and the event is fired. Not to be
-  /// called under a lock.
+  /// Ends the run; later calls do nothing. Removes the temp area, frees the work for the next run,
+  /// sends the quality report and fires the event, in this order. Must not be called under a lock.
   void InnerComplete(const SyncOutcome& outcome);
-  /// The same without report and event, for a work that nobody wants any more.
+  /// Ends the run of a released work, without report and event.
   void EndSilently();
-  /// What still runs for an ended run has to stop. Once the library stops, all have ended.
+  /// Steps must stop when this returns true. All runs count as ended once the library stops.
   bool HasEnded() const { return has_ended_ || IsStopping(); }
 
   const std::shared_ptr<SpaceWork> work_;
   const WorkCaller caller_;
   std::unique_ptr<WorkClaim> claim_;
-  Guarded<SpaceWorkDownloadQos> qos_;  // whoever ends the run reports it
+  Guarded<SpaceWorkDownloadQos> qos_;  // reported at the end
 
  private:
-  /// Puts what an earlier run has left half replaced into its place, once: whoever ends this run
-  /// early needs it as well, for it lies in the temp area.
+  /// Completes a replacement that an earlier run has left incomplete. Its files lie in the temp
+  /// area, so this must also happen when the run ends before its first step.
   void FinishEarlierRun();
-  /// False when somebody has ended the run already.
+  /// False when the run has ended before.
   bool End(const SyncOutcome& outcome);
   void FireResult(const SyncOutcome& outcome) const;
 
   const std::string user_data_;
-  const int64_t start_;  // nanoseconds of the monotonic clock
+  const int64_t start_;  // in nanoseconds of the monotonic clock
   std::once_flag earlier_run_;
   std::atomic<bool> has_ended_ = false;
 };

@@ -1,7 +1,7 @@
-// What an upload puts into the object store:
+// Stores the new content of a work in the object store:
 //
 //   content_7/a%20b/c.txt   the files of version 7
-//   description_7.json      which files these are; it comes last
+//   description_7.json      the list of these files; stored last
 //   previews/MD5.png        pictures
 #include <fmt/format.h>
 
@@ -41,7 +41,7 @@ uint32_t RandomNumber() {
   return number[0];
 }
 
-/// A folder in the store a line.
+/// The path of the file with the names of begun folders, one in each line.
 std::string NoteOfFolders(const SpaceWork& work) { return work.GetPaths().folder + "upload_dir"; }
 
 }  // namespace
@@ -82,7 +82,7 @@ std::string UploadRun::ChooseRootDir() const {
   const std::string version = fmt::format("content_{}/", context_.next_version);
   std::string note;
   for (const std::string& folder : BegunFolders()) {
-    // An upload that broke off goes on with the files that it has stored.
+    // The files that an interrupted upload of this version has stored are used again.
     if (folder.starts_with(version)) return folder;
     note += folder + '\n';
   }
@@ -118,7 +118,7 @@ OrvaResult UploadRun::GenerateUploadDescFile(SpaceWorkProcessErrorCode* step) {
   const std::stop_token stop = stop_.get_token();
   if (!HasReachableFiles()) return kErrorUserSpaceReadFileFailed;
   if (!edits_.content_folder.empty()) {
-    // The player's works may lie in the very folder that becomes one.
+    // The chosen folder may contain the folder with all works of the player.
     const ContentFileLimits limits{.left_out = platform::RealPath(work_->GetWorksFolder()),
                                    .with_inner_links = work_->type() != kOrvaSpaceWorkTypeGameSave};
     const OrvaResult result =
@@ -159,8 +159,9 @@ bool UploadRun::UploadNewVersionFiles() {
   return Fail(result);
 }
 
-/// An earlier upload may have stored the content without hearing of it. Where the player has
-/// changed the files since, they become another version of the same name.
+/// Checks whether an earlier upload has stored the same content, and only its last answer was lost.
+/// If the player has changed the files since, they are uploaded as another version with the same
+/// name.
 bool UploadRun::LookForStoredContent() {
   const ::orva::SpaceWorkItem& record = reviewed_ ? *reviewed_ : item_;
   const auto ticket = GetTicket(caller_, record.sw_id(), record.bucket_name(), SignType::kRead);
@@ -202,7 +203,7 @@ OrvaResult UploadRun::UploadContents() {
   }
   ORVA_LOG(kTrace, "[SpaceWork][UploadDirInfo]upload {} end", upload_desc_.root_dir);
   for (const auto& [path, entry] : upload_desc_.files) {
-    // Stored with the digest of what it was before, nobody could fetch it.
+    // The file wouldn't match its digest, and no machine could download it.
     if (!IsStillSameFile(entry)) {
       return ORVA_FAIL(kErrorUserSpaceReadFileFailed,
                        "[SpaceWork][UploadContents]{} has changed meanwhile", entry.local_path);
@@ -243,11 +244,11 @@ bool UploadRun::IsDescriptionOurs() {
         {.type = HttpClientRequest::kGet, .url = url + "?sign=" + context_.shown.sign}, &response);
     return response.IsSuccess();
   };
-  if (!read()) {  // a long upload outlives the signature that it has begun with
+  if (!read()) {  // the signature may have expired during a long upload
     const auto renewed =
         GetTicket(caller_, work_->GetSpaceWorkID(), context_.recommended_bucket, SignType::kRead);
     if (renewed) context_.shown.sign = renewed->sign;
-    // Where nobody can tell, only a save is worth another upload.
+    // When the description can't be read, only an upload of saves is repeated.
     if (!renewed || !read()) return work_->type() != kOrvaSpaceWorkTypeGameSave;
   }
   return response.body == DescToText(upload_desc_);

@@ -1,4 +1,4 @@
-// The record of a work, as an upload changes it, and how it is sent.
+// Fills in the record of a work with the changes, and sends it.
 
 #include "base/log.h"
 #include "platform/process.h"
@@ -10,7 +10,7 @@
 namespace pelmo {
 namespace {
 
-/// As `StripSingleDefaultElements` takes it back.
+/// Fills a list. An empty one becomes a single default element, see `StripSingleDefaultElements`.
 template <class List, class Values>
 void FillList(const Values& values, bool marks_empty, List* list) {
   list->Clear();
@@ -66,7 +66,7 @@ UploadRun::Method UploadRun::ChooseMethod() {
                                   : is_new_ && known == ::orva::SPACE_WORK_SHARE_LEVEL_PUBLIC;
   Method method;
   if (becomes_public && item_.type() == ::orva::SPACE_WORK_TYPE_MOD) {
-    // It stays private until its creator has confirmed that in the platform's client.
+    // The work stays private until its creator has confirmed the change in the platform's client.
     item_.set_share_level(::orva::SPACE_WORK_SHARE_LEVEL_PRIVATE);
     edits_.share_level = kOrvaSpaceWorkShareLevelPrivate;
     return {.review = false, .tip = true};
@@ -116,7 +116,7 @@ bool UploadRun::SendEdit(const char* name) {
   return true;
 }
 
-/// Whether the changes that the platform checks now are those of this upload.
+/// Whether the changes under review are the same as those of this upload.
 bool UploadRun::IsAlreadyReviewed() const {
   ::orva::SpaceWorkItem wanted = *reviewed_;
   FillItem(&wanted, false);

@@ -17,7 +17,7 @@ UploadRun::UploadRun(SyncStart start, SpaceWorkEdits edits)
       on_library_stop_(LibraryStop(), [this] { stop_.request_stop(); }) {}
 
 void UploadRun::Run() {
-  if (has_begun_.exchange(true)) return;  // cancelled before its turn
+  if (has_begun_.exchange(true)) return;  // cancelled before it has started
   if (Prepare() && GetTickets() && (!HasContent() || UploadNewVersionFiles()) && Proceeds() &&
       UploadPreviews() && Proceeds() && SendRecord()) {
     Finish();
@@ -96,7 +96,7 @@ bool UploadRun::Create() {
     if (!call.ok) qos.call_error = static_cast<uint32_t>(call.ResultCode());
   });
   if (!call.ok) return Fail(call.Result());
-  // Without a number nobody would ever find the work again.
+  // Without an ID the work could never be found again.
   if (response.retcode() != 0 || response.item().sw_id() == 0) {
     ORVA_LOG(kError, "{} response failed with retcode = {}", kName, response.retcode());
     return Fail(kErrorUserSpaceCreateMethodRspFailed);
@@ -130,11 +130,12 @@ bool UploadRun::CheckPermission() {
     ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]Can not Edit");
     return Fail(kErrorUserSpaceNoEditablePermission);
   }
-  // Saves that somebody has uploaded since are not replaced unasked.
+  // Saves that another machine has uploaded since must not be replaced without the player's
+  // consent.
   const SpaceWorkItem known = work_->GetItem();
   const bool is_overtaken = work_->type() == kOrvaSpaceWorkTypeGameSave && known.has_version_id() &&
                             known.version_id() != item_.version_id();
-  // The record of a new work names a version before there is one.
+  // The record of a new work already has the version text, although no version is stored yet.
   const bool is_named_so = item_.version_id() != 0 && edits_.Has(ChangeMark::kVersion) &&
                            item_.version() == edits_.version;
   repeats_version_ = is_named_so && MayHaveBeenStored();
@@ -145,7 +146,7 @@ bool UploadRun::CheckPermission() {
   const int32_t level = edits_.Has(ChangeMark::kShareLevel)
                             ? static_cast<int32_t>(edits_.share_level)
                             : static_cast<int32_t>(item_.share_level());
-  // The record knows it also when the game has only just opened the work.
+  // The type comes from the record, since the object may not know it yet.
   if (item_.type() == ::orva::SPACE_WORK_TYPE_GAME_INTERNAL &&
       level != kOrvaSpaceWorkShareLevelPublic) {
     ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]GameInternal type only allow public");
@@ -154,9 +155,9 @@ bool UploadRun::CheckPermission() {
   return true;
 }
 
-/// Whether an earlier upload of this machine may have reached the servers, and its answer got lost.
+/// Whether an earlier upload of this machine may have succeeded although its answer was lost.
 bool UploadRun::MayHaveBeenStored() const {
-  if (work_->type() == kOrvaSpaceWorkTypeGameSave) return false;  // the cloud storage looks itself
+  if (work_->type() == kOrvaSpaceWorkTypeGameSave) return false;  // checked by the cloud storage
   return HasContent() ? !BegunFolders().empty() : edits_.may_be_stored;
 }
 
@@ -165,7 +166,7 @@ bool UploadRun::CheckReview() {
   const auto in_check =
       QueryWorksInCheck(caller_, {id}, "[SpaceWork][UploadThreadProc]QueryInCheckStatusRequest");
   if (!in_check) {
-    // The files that are being reviewed must not change under the reviewer's hands.
+    // Files must not change during their review.
     const bool was_to_be_seen =
         edits_.share_level != kOrvaSpaceWorkShareLevelPrivate && MayHaveBeenStored();
     const bool may_be_reviewed =
@@ -203,7 +204,8 @@ bool UploadRun::GetTickets() {
 }
 
 void UploadRun::Finish() {
-  // A game that has a save open may have changed it meanwhile: only what was uploaded is current.
+  // The game may have changed its saves during the upload. The description lists the uploaded
+  // files, so that changed ones are found.
   if (HasContent() && work_->type() == kOrvaSpaceWorkTypeGameSave) {
     RewriteFormalContent(work_->GetPaths().formal, upload_desc_);
   }

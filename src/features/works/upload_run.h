@@ -1,5 +1,5 @@
-// Brings a game's changes to the platform: makes the work there if it is new, puts files,
-// description and previews into the object store, and then changes the record.
+// Uploads the changes that a game has made to a work. The run creates a new work on the servers
+// first, stores files, description and previews in the object store, and then changes the record.
 #pragma once
 
 #include <atomic>
@@ -22,29 +22,29 @@ class UploadRun final : public SyncRun, public NimListener {
  public:
   UploadRun(SyncStart start, SpaceWorkEdits edits);
 
-  /// Ends a run at once that still waits for its turn.
+  /// A run that is still waiting for a worker ends at once.
   OrvaResult Cancel() override;
   void Release() override { Cancel(); }
   OrvaSpaceWorkSyncProgress GetProgress() const override;
 
  private:
-  /// Leave to use the store, and what the new version is called there.
+  /// The signatures for the object store, and the number of the new version.
   struct UploadContext {
     std::string recommended_bucket;
     TicketResult read;    // of the current version
-    TicketResult upload;  // its signature may be renewed meanwhile
-    TicketResult shown;   // where others will read the new version
+    TicketResult upload;  // renewed when it expires
+    TicketResult shown;   // for players who download the new version
     uint32_t current_version = 0;
-    uint32_t next_version = 0;  // 0: the content stays
+    uint32_t next_version = 0;  // 0 when the content doesn't change
   };
 
   void Run() override;
   uint64_t GetTransferredBytes() const override { return stored_bytes_ + current_bytes_; }
-  /// What went wrong ends the run, with its reason.
+  /// Ends the run as failed, and returns false.
   bool Fail(OrvaResult result, SpaceWorkProcessErrorCode step = kStepNone);
   bool Proceeds();
 
-  // The steps, as they follow each other. False when the run has ended.
+  // The steps in their order. They return false when the run has ended.
   bool Prepare();
   bool Create();
   bool FetchRecord();
@@ -60,11 +60,11 @@ class UploadRun final : public SyncRun, public NimListener {
 
   // Content (upload_contents.cpp).
   bool HasContent() const { return edits_.Has(ChangeMark::kContent) && !is_content_stored_; }
-  /// Two machines may upload at the same time, once both can know of the work. Their files then lie
-  /// apart.
+  /// Whether another machine may upload the same work at the same time. The files must then have
+  /// separate folders.
   bool HasRivals() const { return !is_new_; }
-  /// Folders in the store that uploads of this machine have begun to fill, since the last one that
-  /// is known to have succeeded.
+  /// The folders in the store that failed uploads of this machine have used since the last
+  /// successful one.
   std::vector<std::string> BegunFolders() const;
   void ForgetBegunFolders() const;
   std::string ChooseRootDir() const;
@@ -74,7 +74,7 @@ class UploadRun final : public SyncRun, public NimListener {
   OrvaResult UploadContents();
   OrvaResult UploadOnePreview(const std::string& path, std::string* url);
   OrvaResult UploadFileToNim(NimUploadRequest request);
-  /// `kSuccess` while nobody else has uploaded a newer one.
+  /// `kSuccess` unless another machine has uploaded a newer version.
   OrvaResult CheckCurrentVersion();
   std::string DescriptionUrl() const {
     return GetDescDownloadUrl(context_.upload.url, context_.next_version);
@@ -87,7 +87,8 @@ class UploadRun final : public SyncRun, public NimListener {
     bool tip = false;
   };
   Method ChooseMethod();
-  /// A new work gets less at first: the rest follows with its first change.
+  /// Writes the changes into a record. The request that creates a work has only a part of them; the
+  /// others follow with an edit.
   void FillItem(::orva::SpaceWorkItem* item, bool is_create) const;
   template <class Request, class Response>
   bool SendEdit(const char* name);
@@ -100,26 +101,26 @@ class UploadRun final : public SyncRun, public NimListener {
   SpaceWorkEdits edits_;
   bool is_new_ = false;
 
-  // After an upload whose last answer was lost.
-  bool repeats_version_ = false;                   // the record names the version already
-  bool is_content_stored_ = false;                 // and it has the same files
-  std::optional<::orva::SpaceWorkItem> reviewed_;  // the record that the platform checks now
+  // These are set when an earlier upload may have succeeded without getting its last answer.
+  bool repeats_version_ = false;                   // the record already has this version
+  bool is_content_stored_ = false;                 // the version has the same files
+  std::optional<::orva::SpaceWorkItem> reviewed_;  // the record that is under review
 
-  ::orva::SpaceWorkItem item_;  // as it is to become
+  ::orva::SpaceWorkItem item_;  // the new record
   UploadContext context_;
   ContentDescription upload_desc_;
   std::string preview_url_;
   std::vector<std::string> additional_preview_urls_;
 
   std::atomic<bool> has_begun_ = false;
-  std::stop_source stop_;  // also given when the library stops
+  std::stop_source stop_;  // also requested when the library stops
   std::stop_callback<std::function<void()>> on_library_stop_;
   std::atomic<uint64_t> total_bytes_ = 0;
-  std::atomic<uint64_t> stored_bytes_ = 0;   // of objects that are in the store
-  std::atomic<uint64_t> current_bytes_ = 0;  // of the one under way
+  std::atomic<uint64_t> stored_bytes_ = 0;   // of complete objects
+  std::atomic<uint64_t> current_bytes_ = 0;  // of the current object
 };
 
-/// What a game is told of an error of the uploader.
+/// Returns the result for an error of the uploader.
 OrvaResult MapUploaderError(uint32_t code);
 
 }  // namespace pelmo

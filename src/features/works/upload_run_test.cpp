@@ -23,7 +23,7 @@ class RepeatedUpload : public testing::Test, public IOrvaEvent {
 
   RepeatedUpload() {
     AdaCalls();
-    OrvaSDKGlobal::Instance().SetOrvaSDKType(kPlatformSide);  // which downloads by itself
+    OrvaSDKGlobal::Instance().SetOrvaSDKType(kPlatformSide);  // downloads in this process
     CallbackMgr::Instance().AddCallback(kSyncSpaceWorkResult, this);
     Write("level/a", "the lake");
     Write("level/b", "the hill");
@@ -84,7 +84,7 @@ class RepeatedUpload : public testing::Test, public IOrvaEvent {
     work.SetContentFromFolder(folder_ / "level");
   }
 
-  /// The servers' record, or the one that they check.
+  /// Requests the record from the servers, or the one under review.
   template <class Request, class Response>
   static ::orva::SpaceWorkItem Ask(const char* method, OrvaSpaceWorkID work) {
     Request request;
@@ -102,7 +102,7 @@ class RepeatedUpload : public testing::Test, public IOrvaEvent {
     return Ask<::orva::QueryInCheckItemsRequest, ::orva::QueryInCheckItemsResponse>(
         "QueryInCheckItems", work);
   }
-  /// What another machine gets.
+  /// Downloads a file on another machine.
   std::string Fetch(OrvaSpaceWorkID id, const std::string& file) {
     const Work work = Open("another machine", id);
     EXPECT_EQ(Sync(*work), kSuccess);
@@ -140,7 +140,7 @@ TEST_F(RepeatedUpload, BringsAllThatTheFirstOneShouldHaveBrought) {
         EXPECT_EQ(item.metadatas(0).value(), version);
         EXPECT_THAT(item.preview_url(), testing::HasSubstr("/previews/"));
         EXPECT_EQ(item.file_size(), 11u);
-        if (is_checked) break;  // it takes no other changes until then
+        if (is_checked) break;  // a work under review accepts no other changes
         EXPECT_EQ(Fetch(id, "a"), version);
         EXPECT_EQ(Fetch(id, "b"), "the hill");
       }
@@ -181,7 +181,7 @@ TEST_F(RepeatedUpload, BringsWhatHasChangedSinceTheAnswerWasLost) {
   SetAll(*first, "1.1", kOrvaSpaceWorkShareLevelPrivate);
   EXPECT_NE(SyncWith(R"({"do": "lose", "path": "EditSpaceWork"})", *first), kSuccess);
 
-  const Work later = Open("pc", id);  // the game has been started anew
+  const Work later = Open("pc", id);  // as after a restart of the game
   Write("level/a", "another lake");
   for (const char* cut : {R"({"do": "refuse", "path": "EditSpaceWork"})", ""}) {
     SetAll(*later, "1.1", kOrvaSpaceWorkShareLevelPrivate);

@@ -1,4 +1,4 @@
-// The service for players' works, with what the cloud storage needs of it.
+// The component for players' works, with operations for the cloud storage.
 #pragma once
 
 #include <vector>
@@ -24,12 +24,12 @@ class UserSpaceBaseHelperImpl final : public UserSpaceBaseHelper {
                                   const OrvaBaseString& user_data) override;
   OrvaBaseString GetSpaceWorkUrl(OrvaGameID game_id, OrvaSpaceWorkID work) override;
 
-  /// For who knows the type: others learn it with the first refresh.
+  /// For callers that know the type. Otherwise the object gets it with the first refresh.
   SpaceWork* OpenSpaceWork(const UserSpaceRequiredDatas& who, OrvaSpaceWorkID work,
                            EnumOrvaSpaceWorkType type);
 };
 
-/// The versions that the servers have of a work. Blocks.
+/// Lists the versions of a work on the servers. Blocks.
 OrvaResult SyncQuerySpaceWorkVersions(const WorkCaller& caller, OrvaSpaceWorkID work,
                                       std::vector<SpaceWorkVersionInfo>* versions);
 

@@ -33,7 +33,7 @@ SpaceWorkEdits SpaceWorkEdits::Take() {
 }
 
 void SpaceWorkEdits::AddMissing(const SpaceWorkEdits& earlier) {
-  // What `Take` has left here need not be looked at: it is the earlier value, or a newer one.
+  // Members that `Take` doesn't clear need no copy: they have the earlier value, or a newer one.
   const auto is_missing = [&](ChangeMark mark) { return earlier.Has(mark) && !Has(mark); };
   if (is_missing(ChangeMark::kTags)) tags = earlier.tags;
   if (is_missing(ChangeMark::kPreview)) remove_preview = earlier.remove_preview;

@@ -1,4 +1,4 @@
-// What a game has set for the next upload of a work.
+// The changes that a game has made to a work for its next upload.
 #pragma once
 
 #include <cstdint>
@@ -27,8 +27,8 @@ enum class ChangeMark : uint32_t {
 };
 
 struct SpaceWorkEdits {
-  std::set<ChangeMark> marks;  // what has been set; the rest is left from earlier uploads
-  bool may_be_stored = false;  // an earlier upload has sent them, and its last answer was lost
+  std::set<ChangeMark> marks;  // the changed members; others keep values of earlier uploads
+  bool may_be_stored = false;  // an earlier upload has sent the changes and got no answer
 
   std::string name;
   std::string description;
@@ -44,35 +44,35 @@ struct SpaceWorkEdits {
   std::set<std::string> removed_metadata_keys;
   std::set<std::string> added_game_ids;  // in decimal
   std::set<std::string> removed_game_ids;
-  bool has_games = false;  // they have been set, be it to none
+  bool has_games = false;  // the list was set, possibly to an empty one
 
-  // Both may be set: the files of both are the content.
+  // The content consists of the files in the folder and of the listed ones.
   std::string content_folder;
   std::string content_base_dir;
   std::set<std::string> content_files;
 
   bool Has(ChangeMark mark) const { return marks.contains(mark); }
 
-  /// Everything, for an upload. What is set from then on is for the next one, for which name,
-  /// description, preview, version, share level and content folder stay as they were set.
+  /// Returns all changes for an upload, and removes their marks. Name, description, preview,
+  /// version, share level and content folder keep their values.
   SpaceWorkEdits Take();
-  /// Adds what an earlier upload has taken and not brought, but for what has been set anew since:
-  /// of the metadata each key for itself, and the associated games as a whole.
+  /// Adds the changes of a failed upload, except members that were set again since. This applies to
+  /// each metadata key separately, and to the associated games as a whole.
   void AddMissing(const SpaceWorkEdits& earlier);
 };
 
-/// The work's metadata as the upload is to leave it.
+/// Returns the work's metadata after the changes.
 std::map<std::string, std::string> MergeMetadata(const ::orva::SpaceWorkItem& item,
                                                  const SpaceWorkEdits& edits);
 
-// Keys of the library's own, with lists of texts in JSON.
+// Metadata keys that the library uses itself. The values are lists of texts in JSON.
 inline constexpr const char* kLanguagesKey = "orva_language";
 inline constexpr const char* kGamesKey = "orva_game_ids_denpendcies";
 
-/// False when it is no list of texts.
+/// False when the text is no such list.
 bool ReadTextSet(std::string_view json, std::set<std::string>* texts);
 
-/// Whether the library keeps the metadata key for itself.
+/// Whether games may not use the metadata key.
 bool IsReservedKey(std::string_view key);
 
 }  // namespace pelmo

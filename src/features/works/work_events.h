@@ -1,4 +1,4 @@
-// Events about saves, which the cloud storage gets in place of those that games get.
+// Events about the synchronisation of saves, for the cloud storage. Games don't get them.
 #pragma once
 
 #include <cstdint>

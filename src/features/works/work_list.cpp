@@ -21,7 +21,7 @@ namespace {
 
 constexpr uint32_t kPageSize = 30;
 
-/// As many numbers as fit into a text of a report.
+/// Joins as many numbers as fit into a text of a report.
 template <class T>
 std::string JoinHex(const OrvaArray<T>& numbers) {
   constexpr size_t kLongest = 127;
@@ -113,7 +113,7 @@ bool AddPage(const WorkListQuery& query, const WorkIds& page,
   return true;
 }
 
-/// `kFailure` unless a page came.
+/// Requests page by page. Returns `kFailure` when no page was received.
 OrvaResult QueryPages(const WorkListQuery& query, AsyncQuerySpaceWorksResult* event,
                       QuerySpaceWorkQos* qos) {
   constexpr std::string_view kName = "[UserSpaceBaseHelper][SyncQuerySpaceWorks]";
@@ -166,7 +166,8 @@ std::string FillWorkUrl(std::string_view address, OrvaGameID game, OrvaSpaceWork
   const uint64_t numbers[] = {game, work};
   std::string url;
   for (uint64_t number : numbers) {
-    // As the systems write the place of a 64-bit number. "%20" and the like are none.
+    // These are the placeholders for a 64-bit number on different systems. "%20" and the like are
+    // parts of the address.
     size_t place = address.npos, length = 0;
     for (std::string_view form : {"%I64u", "%llu", "%lu", "%u"}) {
       const size_t found = address.find(form);

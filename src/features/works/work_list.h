@@ -17,15 +17,14 @@ struct WorkListQuery {
   OrvaQueryWorkFileOptions options;
 };
 
-/// Blocks. What came before a failure stays in the event; the event's own result is not set. Sends
-/// a quality report.
+/// Adds the works to the event, and sends a quality report. Blocks. After a failure the event
+/// contains the works that were received before. The event's own result isn't set.
 OrvaResult SyncQuerySpaceWorks(const WorkListQuery& query, AsyncQuerySpaceWorksResult* event);
 
-/// The quality report of a query that was refused.
+/// Sends the quality report of a refused query.
 void ReportRefusedQuery(const WorkListQuery& query, OrvaResult result);
 
-/// The page of a work, for an address with two places for numbers: game and work. All else in it is
-/// copied.
+/// Returns the address of a work's page. `address` has two placeholders for numbers: game and work.
 std::string FillWorkUrl(std::string_view address, OrvaGameID game, OrvaSpaceWorkID work);
 
 }  // namespace pelmo
