@@ -181,7 +181,26 @@ class Platform final : public IOrvaPlatformSideListener, public IOrvaEvent, publ
   uint32_t late_tag_ = 0;
 };
 
-/// Each line of its input is a package for the game, in base64, or "mod".
+/// Whether the platform's program uses a proxy that it names before its first game, and then the
+/// proxy and the certificate that it names to a game.
+bool TakesProxies() {
+  OrvaProxyInfo proxy;  // the sandbox's web server, since "nowhere.test" has no address
+  proxy.set_scheme(1);
+  proxy.set_scheme_name("http");
+  proxy.set_host_name("127.0.0.1");
+  proxy.set_port(servers.Url("").substr(servers.Url("").rfind(':') + 1));
+  OrvaPlatformSide& side = OrvaPlatformSide::Instance();
+  if (side.SetNetwork(proxy.SerializeAsString()) != kSuccess) return false;
+  if (Transfer({.url = "http://nowhere.test/"}).status == 0) return false;
+
+  OrvaGameInitializeInfo info = InitializeInfo(kPlayer);
+  info.set_platform_state(ORVA_PLATFORM_STATE_OFFLINE);  // which only `SetOnline` says here
+  return side.AddGame(kGame, 1, info.SerializeAsString()) == kSuccess &&
+         GetProxyInfo()->host == "proxy" && GetCertificateInfo().key_file == "key.pem" &&
+         !OrvaSDKGlobal::Instance().IsPlatformOffline();
+}
+
+/// Each line of its input is a package for the game, in base64, or an order: "mod", or "no calls".
 int RunPlatform(uint32_t game_process, OrvaID player) {
   OrvaPlatformSide& side = OrvaPlatformSide::Instance();
   if (!StartLibrary(0) || side.Begin() != kSuccess) return 1;
@@ -189,6 +208,8 @@ int RunPlatform(uint32_t game_process, OrvaID player) {
   side.SetListener(&platform);
   OrvaRegisterEvent(kOrvaCsProtocolQueryTask, &platform);
 
+  if (!TakesProxies()) return 1;
+  side.RemoveGame(kGame, 1);
   const uint64_t account = player - kPlayer + kAccount;
   if (side.SetTicket(AccountTicket(servers, account)) != kSuccess) return 1;
   OrvaTicketInfo refused = AccountTicket(servers, account + 1);  // and changes nothing
@@ -219,6 +240,10 @@ int RunPlatform(uint32_t game_process, OrvaID player) {
 
   return RunUntilInputEnds([&](const std::string& line) {
     if (line == "mod") return InstallMod(42) == kSuccess;
+    if (line == "no calls") {
+      OrvaUnregisterEvent(kOrvaCsProtocolQueryTask, &platform);
+      return true;
+    }
     return side.SendToGame(kGame, Common::Base64Decode(line)) == kSuccess;
   });
 }
@@ -487,6 +512,14 @@ TEST_F(GamePipes, KeepPlayersApartAndGiveThemBackWhatIsTheirs) {
   EXPECT_EQ(what_is_his() + "key of Ada", adas) << "the client has Bo now";
   tell(kPlayer, "C:\\users\\ada");
   EXPECT_EQ(what_is_his(), adas);
+}
+
+TEST_F(GamePipes, FailCallsAtOnceWhenThePlatformsProgramMakesNone) {
+  platform_->Say("no calls");
+  Receive(Numbered(ORVA_TG_PUSH_MSG, 0));
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(AskForAccount(), 0u);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
 }
 
 /// The last test: another player's platform stays.

@@ -4,7 +4,8 @@
 //  1. It starts the library with `OrvaInitialize`, for game 0, and calls `Begin` before the first
 //     `OrvaFireEvents`.
 //  2. It makes the calls to the servers that games cannot make: each comes as an event
-//     `kOrvaCsProtocolQueryTask` ("orva/query_protocol_mgr.h").
+//     `kOrvaCsProtocolQueryTask` ("orva/query_protocol_mgr.h"). Without a handler for this event,
+//     they fail at once.
 //  3. It gives the ticket of the account that is signed in to `SetTicket`, and each new one.
 //  4. For each process of a game it calls `AddGame`, and `RemoveGame` when the process has ended. A
 //     game opens its pipe when it has its link to the client (docs/processes.md).
@@ -13,7 +14,8 @@
 //     `AddGame` for each of them: otherwise a download would replace the saves they are using.
 //  6. It starts the program that shows pages and notices above games, and names it to `SetOverlay`.
 //
-// The library makes the downloads that games ask for.
+// The library makes the downloads that games ask for. Only games start dedicated servers: this
+// program is game 0, which has none, so `GetLaunchAppParameters` ("orva/utils.h") refuses that.
 //
 // Messages are passed as their bytes; the schemas are in schemas/. Classes for them must be made
 // with `protoc --cpp_out=lite:FOLDER`: full ones have the same names as those of the library, and
@@ -121,6 +123,13 @@ class OrvaPlatformSide {
   /// The player is shown to others under `display_id`. `AsyncGetPlayersInfo`
   /// ("orva/query_protocol_mgr.h") takes either identifier, and answers with the one it was given.
   virtual OrvaResult SetDisplayID(OrvaID orva_id, OrvaID display_id) = 0;
+
+  /// Sets the proxy and the client certificate with which this program itself reaches the servers,
+  /// also for downloads that games ask for: an `OrvaProxyInfo` and an `OrvaCertificateInfo`, both
+  /// empty for none. `AddGame` sets here what it tells the game of them. So this is needed only for
+  /// transfers before the first game, such as those of the player's saves.
+  virtual OrvaResult SetNetwork(const OrvaBaseString& proxy_info,
+                                const OrvaBaseString& certificate_info = {}) = 0;
 
  protected:
   ~OrvaPlatformSide() = default;

@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "core/sdk_global.h"
 #include "download/download_pipe_proxy.h"
+#include "link/server_downloads.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 
 namespace pelmo {
@@ -23,6 +24,7 @@ bool TakeDownloadRequest(uint32_t pipe_id, const GameMessage& package) {
   const OrvaGameID game_id = is_start ? package.download_start_request().game_id()
                                       : package.download_cancel_request().game_id();
   if (game_id == 0 || game_id != FindGameAtPipe(pipe_id).game_id) {
+    ServerDownloads::Refuse(pipe_id, package);
     return ORVA_FAIL(true, "[GameLink]TakeDownloadRequest, pipe[{}] is not that of game[{}]",
                      pipe_id, game_id);
   }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 
 #include "api/platform_factory.h"
 #include "orva/platform.h"
@@ -23,12 +24,22 @@ class OrvaPlatformAPIImpl {
 
  private:
   OrvaPlatformAPIImpl() = default;
+  void HookProcess();
+  void OnExit();
+  bool Start(OrvaGameID game_id, const OrvaArray<OrvaBaseString>& arguments);
+  void Stop();
   void ReadArguments(const OrvaArray<OrvaBaseString>& arguments);
 
   OrvaPlatformFactoryImpl factory_;
   std::atomic<bool> dev_mode_ = false;
   std::atomic<bool> moc_mode_ = false;
   std::atomic<bool> finalized_ = false;
+  std::atomic<bool> process_ends_ = false;
+
+  // A thread may take its locks again: a handler that a frame calls may stop the library, and a
+  // start may end the process.
+  std::recursive_mutex life_lock_;   // held by a start or a stop; taken before `frame_lock_`
+  std::recursive_mutex frame_lock_;  // held by a frame, and by a start or a stop
 };
 
 }  // namespace pelmo

@@ -68,24 +68,16 @@ void ApplyPlaces(const OrvaGameInitializeInfo& info) {
   SetFolder(FolderKey::kGameFolder, info.game_install_path());
 }
 
+void ApplyTransferSettings(const OrvaGameInitializeInfo& info) {
+  if (info.has_certificate_info()) ApplyCertificate(info.certificate_info());
+  if (info.has_proxy_info()) ApplyProxy(info.proxy_info());
+}
+
 void ApplyNetwork(const OrvaGameInitializeInfo& info) {
   if (info.has_platform_state()) {
     OrvaSDKGlobal::Instance().SetPlatformSystemState(info.platform_state());
   }
-  if (info.has_certificate_info()) {
-    const OrvaCertificateInfo& certificate = info.certificate_info();
-    SetCertificateInfo({certificate.use_certificate(), certificate.cert_password(),
-                        certificate.crt_file(), certificate.key_file()});
-  }
-  if (info.has_proxy_info()) {
-    const OrvaProxyInfo& record = info.proxy_info();
-    std::optional<ProxyInfo> proxy;
-    if (record.scheme() != 0) {
-      proxy = {record.scheme_name(), record.host_name(), record.port(), record.user_name(),
-               record.password()};
-    }
-    SetProxyInfo(std::move(proxy));
-  }
+  ApplyTransferSettings(info);
   if (!info.service_policy_info().empty()) {
     ServiceInvoke::SetTunnelPolicy(info.service_policy_info());
   }
@@ -283,6 +275,19 @@ void StartPlatformLink(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factor
       [] { PelmoConnector::Instance().ConnectToPelmo(); });
 }
 
+void ApplyProxy(const OrvaProxyInfo& info) {
+  std::optional<ProxyInfo> proxy;
+  if (info.scheme() != 0) {
+    proxy = {info.scheme_name(), info.host_name(), info.port(), info.user_name(), info.password()};
+  }
+  SetProxyInfo(std::move(proxy));
+}
+
+void ApplyCertificate(const OrvaCertificateInfo& info) {
+  SetCertificateInfo(
+      {info.use_certificate(), info.cert_password(), info.crt_file(), info.key_file()});
+}
+
 void ApplyToPlatform(const OrvaGameInitializeInfo& info) {
   // A player has another number in each game. So this program knows the player by the account. A
   // game that is still open may have a player who isn't signed in to the platform any more.
@@ -297,6 +302,7 @@ void ApplyToPlatform(const OrvaGameInitializeInfo& info) {
     OrvaLoginAccountMgr::Instance().SetLoginAccountType(info.account_info().account_type());
   }
   ApplyPlatformInfo(info);
+  ApplyTransferSettings(info);
 }
 
 void StopPlatformLink() {

@@ -12,8 +12,13 @@ namespace pelmo {
 void StartPlatformLink(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factory);
 void StopPlatformLink();
 
-/// In the platform's program: what a game is told of its player and of the platform is also set
-/// here, for the web pages that open above the game and for calls in the game's name.
+/// Set how this process's own transfers reach the servers.
+void ApplyProxy(const ::orva::orva_game_protocol::OrvaProxyInfo& info);
+void ApplyCertificate(const ::orva::orva_game_protocol::OrvaCertificateInfo& info);
+
+/// In the platform's program: what a game is told of its player, of the platform and of the way to
+/// the servers is also set here, for the web pages that open above the game, for calls in the
+/// game's name and for the downloads that it asks for.
 void ApplyToPlatform(const ::orva::orva_game_protocol::OrvaGameInitializeInfo& info);
 
 }  // namespace pelmo

@@ -159,6 +159,19 @@ class PlatformSide final : public OrvaPlatformSide,
     return kSuccess;
   }
 
+  OrvaResult SetNetwork(const OrvaBaseString& proxy_info,
+                        const OrvaBaseString& certificate_info) override {
+    OrvaProxyInfo proxy;
+    OrvaCertificateInfo certificate;
+    if (!Parse(proxy_info, &proxy) || !Parse(certificate_info, &certificate)) {
+      return ORVA_FAIL(kErrorInvalidParam, "[OrvaPlatformSide]SetNetwork, input param is invalid");
+    }
+    if (!IsPlatform()) return kFailure;
+    ApplyProxy(proxy);
+    ApplyCertificate(certificate);
+    return kSuccess;
+  }
+
   bool TellListener(OrvaGameID game_id, uint32_t process, const GameMessage& package) {
     if (listener_ == nullptr) return false;
     listener_->OnGamePackage(game_id, process, package.SerializeAsString());

@@ -51,6 +51,14 @@ std::string DefaultTunnelPolicy() {
   return JsonValueToString(policy);
 }
 
+void ClearLogs() {
+  const std::string log = logger::Instance().LogFilePath();
+  ClearLogFile(logger::Instance().LogFolder(), log);
+  // Where the player can't write to that folder, the log lies in the current one, which is often
+  // the player's home.
+  if (Common::GetFolderOfPath(log) == ".") ClearLogFile(".", log, true);
+}
+
 /// The library's windows. Their archive is opened when they are first used, which may be in a frame
 /// before the library is started.
 IQmf_ui& Windows() {
@@ -74,7 +82,7 @@ void StartLog() {
                                          SettingText(Setting::kLogPublicKey2),
                                          SettingText(Setting::kLogPublicKey3)});
   logger::Instance().Init(log);
-  ClearLogFile(logger::Instance().LogFolder(), logger::Instance().LogFilePath());
+  ClearLogs();
   LoadLogLevel();
   if (const std::string& device = SettingText(Setting::kBusLog); !device.empty()) {
     bus::mlane_init_log(bus::BusLogDevice(device, logger::Instance().LogFolder()));

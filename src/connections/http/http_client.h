@@ -19,6 +19,7 @@ struct HttpClientRequest {
   std::string cookie;
   bool client_certificate = false;
   bool follow_redirects = true;
+  bool send_once = false;             // as in `TransferRequest`
   uint64_t largest_reply = 64 << 20;  // of its body
 };
 

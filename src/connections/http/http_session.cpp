@@ -116,6 +116,7 @@ class OrvaHttpSession final : public IOrvaHttpSession {
   HttpClientRequest MakeRequest(std::string url) const {
     HttpClientRequest request = request_;
     request.url = std::move(url);
+    request.send_once = request.type == HttpClientRequest::kPost;
     if (parameters_.empty()) return request;
     if (request.type == HttpClientRequest::kPost) {
       request.body = JoinParameters([](const std::string& text) { return text; });

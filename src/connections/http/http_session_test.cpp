@@ -6,6 +6,11 @@
 #include <memory>
 
 #include "core/sdk_global.h"
+<<<<<<< ours
+=======
+#include "core/unnamed_results.h"
+#include "http/connection_pool.h"
+>>>>>>> theirs
 #include "http/http_testing.h"
 #include "orva/callback_mgr.h"
 #include "tasks/task_testing.h"
@@ -30,6 +35,10 @@ OrvaArray<OrvaHttpParameter> Parameters(
   OrvaArray<OrvaHttpParameter> array;
   for (const auto& [key, value] : pairs) array.PushBack({key, value});
   return array;
+}
+
+Owner<IOrvaHttpResponse> Parse(const std::string& reply) {
+  return Owner<IOrvaHttpResponse>(OrvaHttpSessionHelper::Instance().CreateHttpResponse(reply));
 }
 
 class HttpSessionTest : public testing::Test, public IOrvaEvent {
@@ -110,6 +119,21 @@ TEST_F(HttpSessionTest, MaySendAgainAndGoAtOnce) {
                                    HasSubstr("GET /3?path=/3 ")));
 }
 
+TEST_F(HttpSessionTest, PostsOnceEvenWhenTheServerClosesWithoutAnAnswer) {
+  const std::string before = Get(server_.Url("/"));
+  session_->SetRequestMethod(kOrvaHttpPost);
+  EXPECT_EQ(Get(server_.Url("/say")), "");
+  EXPECT_EQ(result_, kFailure);
+  session_->SetRequestMethod(kOrvaHttpGet);
+  const auto connection = [](const std::string& reply) {
+    return std::string(Parse(reply)->GetResponseHeaderValue("X-Connection"));
+  };
+  EXPECT_EQ(connection(before), "1");
+  EXPECT_EQ(connection(Get(server_.Url("/"))), "1") << "which the post has left alone";
+  CloseKeptConnections();
+  EXPECT_EQ(connection(Get(server_.Url("/"))), "3") << "the post took one";
+}
+
 TEST_F(HttpSessionTest, TellsFailuresFromReplies) {
   const std::string missing = "HTTP/1.1 404 Not Found\r\nX: y\r\n\r\ntext";
   EXPECT_EQ(Get(server_.Saying("HTTP/1.1 302 Found\r\nLocation: /say?" +
@@ -126,10 +150,6 @@ TEST_F(HttpSessionTest, TellsFailuresFromReplies) {
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
   Async_task_mgr::Instance().StopAll();
   EXPECT_EQ(session_->AsyncSendHttpSessionRequest(server_.Url("/"), ""), kFailure);
-}
-
-Owner<IOrvaHttpResponse> Parse(const std::string& reply) {
-  return Owner<IOrvaHttpResponse>(OrvaHttpSessionHelper::Instance().CreateHttpResponse(reply));
 }
 
 TEST(HttpResponse, TakesAReplyApart) {

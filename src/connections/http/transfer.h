@@ -59,6 +59,11 @@ struct TransferRequest {
   /// It also fails when it leads from https to http.
   std::string secrets_for;
 
+  /// For a request that must not reach its server twice: it goes over a new connection, and is
+  /// never repeated. When a server closes a kept connection without an answer, nobody knows whether
+  /// the request has arrived.
+  bool send_once = false;
+
   bool client_certificate = false;  // sends the certificate of the transfer settings
   /// Uses the machine's proxy if there is one for the address. Without this only the proxy of the
   /// transfer settings is used.
@@ -104,6 +109,11 @@ std::span<const std::string> LastHeader(std::span<const std::string> header_line
 
 /// Whether any thread is in a transfer, be it one that the library has left behind.
 bool IsTransferring();
+
+/// Gives the library's stop signal, and waits until all transfers have ended, also those on the
+/// game's own threads; for a second at most. Called before the process ends: after that, libcurl
+/// and OpenSSL can't be used any more.
+void EndTransfers();
 
 /// libcurl's words for a result code.
 std::string_view TransferErrorText(int code);

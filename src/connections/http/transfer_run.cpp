@@ -4,6 +4,7 @@
 #include <atomic>
 #include <memory>
 #include <optional>
+#include <thread>
 #include <utility>
 
 #include "http/connection_pool.h"
@@ -51,6 +52,15 @@ CountTransfer::CountTransfer() { ++transfers; }
 CountTransfer::~CountTransfer() { --transfers; }
 bool IsTransferring() { return transfers != 0; }
 
+void EndTransfers() {
+  constexpr std::chrono::seconds kLongest{1};
+  RequestLibraryStop();
+  const auto end = std::chrono::steady_clock::now() + kLongest;
+  while (IsTransferring() && std::chrono::steady_clock::now() < end) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+}
+
 EndedEasy RunUntilOneEnds(CURLM* connections, std::stop_token stop) {
   constexpr std::chrono::milliseconds kPatience{50}, kLongestPoll{60'000};
   std::stop_callback wake(stop, [&] { curl_multi_wakeup(connections); });
@@ -79,7 +89,7 @@ TransferResult Transfer(const TransferRequest& request, std::stop_token stop) {
   if (stop.stop_requested()) return {.code = CURLE_ABORTED_BY_CALLBACK};
 
   const std::shared_ptr<ConnectionPool> pool = ConnectionPool::Current();
-  Connections connections = pool->Take();
+  Connections connections = request.send_once ? Connections(curl_multi_init()) : pool->Take();
   TransferResult result = TransferOver(connections.get(), request, stop);
   if (WasClosedMeanwhile(result)) {
     connections.reset(curl_multi_init());
@@ -87,7 +97,8 @@ TransferResult Transfer(const TransferRequest& request, std::stop_token stop) {
     result = TransferOver(connections.get(), Again(request, result.total_time), stop);
     result.requests += requests;
   }
-  if (result.code == CURLE_OK && !stop.stop_requested()) pool->Keep(std::move(connections));
+  const bool is_open = result.code == CURLE_OK && !request.send_once;
+  if (is_open && !stop.stop_requested()) pool->Keep(std::move(connections));
   return result;
 }
 

@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/pending_calls.h"
 #include "core/common_info.h"
+#include "core/event_handlers.h"
 #include "core/sdk_global.h"
 #include "link/named_pipe_mgr.h"
 #include "orva/callback_mgr.h"
@@ -109,8 +110,8 @@ class CsProtocolAdaptorPlatform : public IOrvaCsProtocolAdaptor {
                      const std::string& user_data, uint32_t pipe_id) override {
     ORVA_LOG(kTrace, "[CsProtocolAdaptorPlatform]OnGameMessage game_id:{}, method:{}, user_data:{}",
              game_id, method, user_data);
-    PushQueryTaskToOrva(method, data, heads,
-                        {.pipe_id = pipe_id, .game_id = game_id, .user_data = user_data});
+    const QueryTaskInfo task{.pipe_id = pipe_id, .game_id = game_id, .user_data = user_data};
+    if (PushQueryTaskToOrva(method, data, heads, task) == 0) SendToGame(task, "", kFailure);
   }
 
   void OnOrvaCsProtocolQueryTaskReponse(uint32_t tag, const std::string& data,
@@ -142,8 +143,13 @@ class CsProtocolAdaptorPlatform : public IOrvaCsProtocolAdaptor {
     uint64_t made = platform::TickCount();
   };
 
+  /// Answers the task's tag; 0 when the platform's program doesn't handle such tasks.
   uint32_t PushQueryTaskToOrva(const std::string& method, const std::string& data,
                                const std::vector<std::string>& heads, QueryTaskInfo task) {
+    if (!HasEventHandler(kOrvaCsProtocolQueryTask)) {
+      return ORVA_FAIL(0, "[CsProtocolAdaptorPlatform]PushQueryTaskToOrva method:{}, no handler",
+                       method);
+    }
     ForgetOldTasks(task.made);
     const uint32_t tag = CallbackMgr::Instance().NextTag();
     if (!tasks_.Add(tag, std::move(task))) {

@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/redact.h"
 #include "codec/json.h"
+#include "platform/clock.h"
 #include "platform/process.h"
 #include "platform/window.h"
 #include "tasks/stop.h"
@@ -17,6 +18,7 @@ namespace {
 constexpr std::chrono::milliseconds kClientMayTake{3000};  // to connect
 // A client that hangs reads the announcement later, so giving up the wait loses nothing.
 constexpr std::chrono::milliseconds kAnnouncementMayTake{500};
+constexpr uint64_t kRecently = 1000;  // milliseconds
 constexpr uint32_t kClientStartedMessage = 0x401;
 constexpr const char* kWindowClass = "static";
 constexpr const char* kClientTitle = "PLATFORM_SDK_ORVA_WND";
@@ -43,16 +45,26 @@ void PelmoConnector::SetGame(uint64_t game_id, bool dev_mode) {
   if (game_id_ != 0) return;
   game_id_ = game_id;
   dev_mode_ = dev_mode;
+  may_announce_ = true;
 }
 
 // The link
 
-bool PelmoConnector::HasPipe(bool connected) const {
+bool PelmoConnector::IsConnected() const {
   std::lock_guard lock(lock_);
-  return pipe_ && (!connected || pipe_->IsConnected());
+  return pipe_ && pipe_->IsConnected();
 }
 
-bool PelmoConnector::IsConnected() const { return HasPipe(true); }
+/// Whether a link can be used or waited for. With `anew`, one that is still coming up counts only
+/// when it was begun just now, for the client that runs at present: this client needn't be told of
+/// the game twice.
+bool PelmoConnector::HasLink(bool anew, uint32_t client) const {
+  std::lock_guard lock(lock_);
+  if (!pipe_) return false;
+  if (!anew || pipe_->IsConnected()) return true;
+  const bool is_recent = announced_at_ == 0 || platform::TickCount() - announced_at_ < kRecently;
+  return !is_up_ && client == client_ && is_recent;
+}
 
 bool PelmoConnector::ConnectToPelmo() {
   if (IsConnected()) return true;
@@ -67,71 +79,90 @@ bool PelmoConnector::ConnectToPelmo() {
   return BeginLink(true);
 }
 
-/// With `anew` a new link is begun in any case; else a link that another thread has begun meanwhile
-/// is kept.
+/// With `anew` a new link is begun unless there is a good one; else a link that another thread has
+/// begun meanwhile is kept.
 bool PelmoConnector::BeginLink(bool anew) {
-  uint64_t game_id;
-  bool dev_mode;
   {
     std::lock_guard lock(lock_);
-    if (stopped_) return false;
-    game_id = game_id_;
-    dev_mode = dev_mode_;
+    if (stopped_ || !may_announce_) return false;
   }
   std::optional<platform::WindowPeer> client =
       platform::WindowPeer::Find(kWindowClass, kClientTitle);
   if (!client) return false;
-  std::optional<std::string> announcement = MakeAnnouncement(game_id, dev_mode);
-  if (!announcement) return false;
+  std::shared_ptr<BaseNamedPipe> pipe;
   {
     std::lock_guard starting(start_lock_);
-    if (HasPipe(anew)) return true;
-    // The pipe waits for its client before the client hears of it.
-    if (!StartPipe()) return false;
+    if (HasLink(anew, client->process())) return true;
+    pipe = ReplacePipe(client->process());
   }
-  // The announcement is sent on a worker, since the client may take its time to answer.
-  PostAsyncTask([client = std::move(*client), text = std::move(*announcement)]() mutable {
+  if (!pipe) return false;
+  // The client is told on a worker: for that the game's program may have to be read, and the client
+  // may take its time to answer.
+  PostAsyncTask([this, pipe, client = std::move(*client)]() mutable {
     const WaitsForOthers mark;
-    client.Send({.number = platform::kCopyDataMessage, .data = ByteView(text)},
-                kAnnouncementMayTake, LibraryStop());
-    ORVA_LOG(kTrace, "[PelmoConnector]ConnectToPelmo send request");
+    Announce(pipe, std::move(client));
   });
   return true;
 }
 
-/// Starts a new pipe in place of an older one, which must be closed first: both have the same name.
-bool PelmoConnector::StartPipe() {
+/// Makes a new pipe in place of an older one, which must be closed first: both have the same name.
+/// Null once the connector has stopped.
+std::shared_ptr<BaseNamedPipe> PelmoConnector::ReplacePipe(uint32_t client) {
+  auto pipe = BaseNamedPipe::Create(WithProcess("PlatformSDKPipe"), true, nullptr, true);
+  pipe->BrokenSignal().Connect([this](auto& on, uint32_t error) { OnBroken(on, error); });
+  pipe->ConnectedSignal().Connect([this](auto& on, uint32_t result) { OnConnected(on, result); });
+  pipe->DataSignal().Connect([this](auto& on, const auto& package) { OnReceived(on, package); });
   std::shared_ptr<BaseNamedPipe> old;
   std::vector<ReplyCallback> lost;
   bool was_up;
   {
     std::lock_guard lock(lock_);
-    if (stopped_) return false;
-    old = std::exchange(pipe_, nullptr);
+    if (stopped_) return nullptr;
+    old = std::exchange(pipe_, pipe);
+    client_ = client;
+    announced_at_ = 0;
     was_up = std::exchange(is_up_, false);
     client_started_ = false;
     lost = awaiting_.TakeAll();
   }
   if (old) old->Stop();
   LoseLinkLater(was_up, std::move(lost));
+  return pipe;
+}
 
-  auto pipe = BaseNamedPipe::Create(WithProcess("PlatformSDKPipe"), true, nullptr, true);
-  pipe->BrokenSignal().Connect([this](auto& on, uint32_t error) { OnBroken(on, error); });
-  pipe->ConnectedSignal().Connect([this](auto& on, uint32_t result) { OnConnected(on, result); });
-  pipe->DataSignal().Connect([this](auto& on, const auto& package) { OnReceived(on, package); });
+/// Tells the client of the game. The pipe waits for the client before the client hears of it.
+void PelmoConnector::Announce(const std::shared_ptr<BaseNamedPipe>& pipe,
+                              platform::WindowPeer client) {
+  uint64_t game_id;
+  bool dev_mode;
   {
     std::lock_guard lock(lock_);
-    pipe_ = pipe;  // set before the pipe starts, since signals of any other pipe are ignored
+    game_id = game_id_;
+    dev_mode = dev_mode_;
   }
-  if (pipe->Start(kClientMayTake)) return true;
+  const std::optional<std::string> text = MakeAnnouncement(game_id, dev_mode);
+  if (!text) {
+    std::lock_guard lock(lock_);
+    may_announce_ = game_id != game_id_;  // a game that has just been set may be in development
+  }
+  if (!text || !StartPipe(*pipe)) {
+    Async_task_mgr::Instance().PostMainThreadTask([this, pipe] { FailPendingRequests(*pipe); });
+    return;
+  }
+  client.Send({.number = platform::kCopyDataMessage, .data = ByteView(*text)}, kAnnouncementMayTake,
+              LibraryStop());
+  ORVA_LOG(kTrace, "[PelmoConnector]ConnectToPelmo send request");
+}
+
+/// False when the pipe can't be started, or when a newer one has taken its place.
+bool PelmoConnector::StartPipe(BaseNamedPipe& pipe) {
+  std::lock_guard starting(start_lock_);
   {
     std::lock_guard lock(lock_);
-    pipe_ = nullptr;
-    lost = TakeAllCallbacks();
+    if (&pipe != pipe_.get()) return false;
+    announced_at_ = platform::TickCount();
   }
-  // Requests may have waited for the older attempt: they fail now.
-  LoseLinkLater(old && !was_up, std::move(lost));
-  return false;
+  return pipe.Start(kClientMayTake);
 }
 
 bool PelmoConnector::IsCurrent(const BaseNamedPipe& pipe) const {
@@ -230,7 +261,8 @@ void PelmoConnector::OnWndMsg(const platform::WindowMessage& message) {
   ORVA_LOG(kTrace, "[PelmoConnector]receive pelmo launched notify");
   {
     std::lock_guard lock(lock_);
-    client_started_ = true;
+    // A link that is still up may be that to an earlier client, whose end comes to light later.
+    client_started_ = pipe_ && pipe_->IsConnected();
   }
   if (!ConnectToPelmo()) {
     ORVA_LOG(kError, "[PelmoConnector]try connect to pelmo failed when pelmo launched");

@@ -17,6 +17,7 @@
 #include "link/base_named_pipe.h"
 #include "link/platform_protocol.h"
 #include "platform/thread.h"
+#include "platform/window.h"
 #include "tasks/wnd_msg_receiver.h"
 
 namespace pelmo {
@@ -56,10 +57,10 @@ class PelmoConnector final : public WndMsgReceiver {
   /// Receivers are called in the order in which they were added, as long as they exist.
   void AddReceiver(const std::shared_ptr<PelmoReceiver>& receiver) { receivers_.Add(receiver); }
 
-  /// Begins a link, also in place of one that is still coming up. True when there is a link
-  /// already, or when the client has been told of the game: receivers then hear whether the link
-  /// came up. Called on the host's thread, this first tells them of the end of an earlier link, if
-  /// they don't know yet.
+  /// Begins a link, also in place of one that has been coming up for a while. True when there is a
+  /// link already, or when a client runs: it is told of the game, and receivers hear whether the
+  /// link came up. Called on the host's thread, this first tells them of the end of an earlier
+  /// link, if they don't know yet.
   bool ConnectToPelmo();
   bool IsConnected() const;
 
@@ -86,9 +87,11 @@ class PelmoConnector final : public WndMsgReceiver {
   void OnBroken(BaseNamedPipe& pipe, uint32_t error);
   void OnReceived(BaseNamedPipe& pipe, const std::string& package);
 
-  bool HasPipe(bool connected) const;
+  bool HasLink(bool anew, uint32_t client) const;
   bool BeginLink(bool anew);
-  bool StartPipe();
+  std::shared_ptr<BaseNamedPipe> ReplacePipe(uint32_t client);
+  void Announce(const std::shared_ptr<BaseNamedPipe>& pipe, platform::WindowPeer client);
+  bool StartPipe(BaseNamedPipe& pipe);
   PelmoConnectorResult Send(PlatformSDKProtocol& message, ReplyCallback callback);
   bool SendOver(BaseNamedPipe& pipe, Request& request);
   void SendWaiting(BaseNamedPipe& pipe);
@@ -105,9 +108,12 @@ class PelmoConnector final : public WndMsgReceiver {
   uint64_t game_id_ = 0;
   bool dev_mode_ = false;
   bool stopped_ = false;
+  bool may_announce_ = true;  // false once the game's program has turned out to be unsigned
   std::shared_ptr<BaseNamedPipe> pipe_;
+  uint32_t client_ = 0;           // the process of the client for which this pipe was made
+  uint64_t announced_at_ = 0;     // when this client was told of the pipe; 0 until then
   bool is_up_ = false;            // what receivers have been told last
-  bool client_started_ = false;   // the client has said so since this pipe was made
+  bool client_started_ = false;   // a client has said so while this pipe was connected
   std::vector<Request> waiting_;  // to be sent when the link is up
   uint64_t next_seq_id_ = 1;
 

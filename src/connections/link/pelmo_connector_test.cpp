@@ -143,7 +143,23 @@ TEST_F(ConnectorTest, HidesUnsignedGamesUnlessInDevelopment) {
   Program client(kClient);
   ASSERT_TRUE(PumpUntil([&] { return client.Heard("ready"); }));
   Ask();
-  EXPECT_EQ(answers_, "1 ");
+  EXPECT_TRUE(Answered("3 ")) << "once a worker has looked for the signature";
+  EXPECT_FALSE(client.Heard("announced"));
+  Ask();
+  EXPECT_EQ(answers_, "3 1 ");
+}
+
+TEST_F(ConnectorTest, TellsAClientThatStartsMeanwhileOnlyOnce) {
+  Connector().SetGame(2000123, true);
+  Program client(kClient);
+  while (!Connector().ConnectToPelmo()) std::this_thread::yield();  // before the client calls
+  EXPECT_TRUE(Connector().ConnectToPelmo());
+  ASSERT_TRUE(PumpUntil([&] { return client.Heard("ready"); }));
+  Ask();
+  EXPECT_TRUE(Answered("Ada "));
+  EXPECT_EQ(receiver_->events, "up ");
+  const std::string said = client.Output();
+  EXPECT_EQ(said.find("announced"), said.rfind("announced")) << said;
 }
 
 TEST(PlatformMessage, IsReadStrictly) {

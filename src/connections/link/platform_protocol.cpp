@@ -1,11 +1,11 @@
 #include "link/platform_protocol.h"
 
 #include "base/log.h"
-#include "base/signer.h"
 #include "codec/digest.h"
 #include "codec/encoding.h"
 #include "codec/json.h"
 #include "codec/string_encoder.h"
+#include "core/program_signer.h"
 #include "platform/process.h"
 
 namespace pelmo {
@@ -109,8 +109,7 @@ bool PlatformSDKProtocol::FromJson(const Json::Value& json) {
 }
 
 std::optional<std::string> MakeAnnouncement(uint64_t game_id, bool dev_mode) {
-  std::string signer;
-  GetFileSignerSubject(platform::ExecutablePath(), &signer);
+  const std::string& signer = ProgramSigner();
   if (signer.empty() && !dev_mode) {
     ORVA_LOG(kError, "[PelmoConnector]a game that is not signed needs --orva_dev_mode");
     return std::nullopt;

@@ -66,7 +66,8 @@ struct PlatformSDKProtocol {
 };
 
 /// The enciphered announcement of a game. Nothing when the game's program isn't signed: only games
-/// in development may run like that.
+/// in development may run like that. Called on a worker, since the first call reads the whole
+/// program for its signature.
 std::optional<std::string> MakeAnnouncement(uint64_t game_id, bool dev_mode);
 
 }  // namespace pelmo

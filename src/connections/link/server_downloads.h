@@ -20,7 +20,8 @@ class ServerDownloads {
   bool MayAsk(uint32_t channel_id, const GameMessage& request) const;
   /// Remembers a server's request that has been sent to the platform.
   void Remember(uint32_t channel_id, const GameMessage& request);
-  /// Tells the server that its request could not be sent to the platform.
+  /// Tells the server, or whoever else is at the other end of the pipe, that its request has
+  /// failed.
   static void Refuse(uint32_t channel_id, const GameMessage& request);
 
   /// Hands an answer on to its server. Packages that are not for servers are ignored.

@@ -18,6 +18,7 @@ void Log(LogLevel level, std::string_view name, fmt::string_view text, Value val
 ServiceInvoke::CallOptions OptionsOf(const ServerCall& call) {
   return {.timeout = call.timeout,
           .game_ticket = call.game_ticket,
+          .send_once = call.send_once,
           .largest_reply = call.largest_reply};
 }
 

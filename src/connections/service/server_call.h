@@ -46,6 +46,9 @@ struct ServerCall {
   /// In bytes; a larger reply is a failure. Set it when the reply can be larger than this, or is
   /// always much smaller.
   uint64_t largest_reply = 1 << 20;
+  /// For a request that must not reach the servers twice, such as an order: the call fails as soon
+  /// as the request may have arrived without an answer, where others are repeated.
+  bool send_once = false;
 
   /// `kSuccess`; `kErrorBadReply` when the response contains an error; else the failure of the
   /// call.

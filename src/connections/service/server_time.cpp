@@ -1,5 +1,6 @@
 #include "service/server_time.h"
 
+#include <algorithm>
 #include <atomic>
 
 #include "base/catch_all.h"
@@ -24,6 +25,16 @@ uint32_t Uptime() { return static_cast<uint32_t>(platform::TickCount() / 1000); 
 
 std::atomic<Measurement> measured;
 std::atomic<bool> is_asking = false;
+std::atomic<uint32_t> pause = 0;     // seconds from the last question that failed to the next one
+std::atomic<uint32_t> asked_at = 0;  // `Uptime` at the end of that question
+
+/// Makes the pauses longer while no server answers: a game may ask for the time in every frame.
+void EndQuestion() {
+  constexpr uint32_t kLongestPause = 60;
+  asked_at = Uptime();
+  pause = std::min(std::max(2 * pause, 1u), kLongestPause);
+  is_asking = false;
+}
 
 }  // namespace
 
@@ -35,10 +46,13 @@ uint32_t GetServerTime() {
 }
 
 void QueryServerTimeAsync() {
-  if (OrvaSDKGlobal::Instance().IsPlatformOffline() || is_asking.exchange(true)) return;
+  if (OrvaSDKGlobal::Instance().IsPlatformOffline() || Uptime() - asked_at < pause ||
+      is_asking.exchange(true)) {
+    return;
+  }
   PostAsyncTask([] {
     CatchAll("[OrvaShare]DoQueryServerTime", DoQueryServerTime);
-    is_asking = false;
+    EndQuestion();
   });
 }
 

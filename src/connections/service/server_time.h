@@ -10,7 +10,9 @@ namespace pelmo {
 /// them.
 uint32_t GetServerTime();
 
-/// Asks the servers on a worker, unless one is asking already or the platform is offline.
+/// Asks the servers on a worker, unless one is asking already or the platform is offline. When the
+/// servers have not answered, it leaves longer and longer pauses between its questions, of up to a
+/// minute.
 void QueryServerTimeAsync();
 void DoQueryServerTime();
 

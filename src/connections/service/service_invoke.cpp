@@ -69,7 +69,8 @@ class Call {
 
   /// The first attempt uses the configured scheme, later ones https, and the last one goes through
   /// the platform's client if that takes it. The first attempt is made even when the library stops:
-  /// it ends at once, and its result says why.
+  /// it ends at once, and its result says why. A request that must not arrive twice gets another
+  /// attempt only when the last one has certainly not reached anybody.
   bool Send(std::string* reply) {
     tunnel_.SetHost(GetServiceHost());
     tunnel_.SetPort(GetServicePort());
@@ -77,8 +78,10 @@ class Call {
     tunnel_.SetMethod("POST");
     tunnel_.SetHeaders(pack_.headers());
     tunnel_.SetLargestReply(options_.largest_reply);
+    tunnel_.SetSendOnce(options_.send_once);
     if (Request(GetServiceScheme() == "https", reply)) return true;
     for (uint32_t retry = 1; retry <= options_.retries && !IsStopping(); ++retry) {
+      if (options_.send_once && tunnel_.may_have_arrived()) return false;
       const bool relays = retry == options_.retries && GetCsProtocolMessage() != nullptr;
       if (relays && Relay(reply)) return was_relayed_;
       if (Request(true, reply)) return true;
@@ -119,7 +122,7 @@ class Call {
       ORVA_LOG(kError, "[ServiceInvoke]InvokeBuffer by cs failed error:{},service_method = {}",
                error, method_);
     }
-    return is_dealt_with;
+    return is_dealt_with || (options_.send_once && error != CsProtocolManager::kNotTaken);
   }
 
   /// A header of the reply. A relayed reply has none: those in the tunnel belong to an earlier

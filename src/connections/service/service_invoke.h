@@ -21,6 +21,7 @@ struct CallOptions {
   uint32_t timeout = 15;                               // seconds for each transfer
   const OrvaServiceGameTicket* game_ticket = nullptr;  // else the current tickets
   uint32_t retries = 2;
+  bool send_once = false;             // ends the call as soon as the request may have arrived
   uint64_t largest_reply = 16 << 20;  // bytes
 };
 

@@ -64,11 +64,12 @@ bool HttpTunnel::Request(std::string_view body, std::string* response, InvokeRes
   if (!succeeded && !remembered.empty() && !IsStopping()) {
     policy.MarkDomainIpUnavailable(host_, remembered);
   }
-  if (!succeeded) succeeded = try_target("");
+  const auto may_try_again = [&] { return !succeeded && !(send_once_ && may_have_arrived_); };
+  if (may_try_again()) succeeded = try_target("");
   std::vector<std::string> addresses;
-  if (!succeeded) policy.GetDomainIpList(host_, &addresses);
+  if (may_try_again()) policy.GetDomainIpList(host_, &addresses);
   for (const std::string& address : addresses) {
-    if (attempts.size() == kMostTransfers || IsStopping()) break;
+    if (attempts.size() == kMostTransfers || IsStopping() || !may_try_again()) break;
     if (address == remembered) continue;
     succeeded = try_target(address);
     if (!succeeded) continue;
@@ -103,6 +104,7 @@ bool HttpTunnel::RequestHttp(const std::string& address, std::string_view body,
                           .body = post ? body : std::string_view(),
                           .headers = {"Expect:"},
                           .secrets_for = host_,
+                          .send_once = send_once_,
                           .client_certificate = IsUseCertificateVerify(),
                           .connect_limit = std::chrono::seconds(timeout_seconds),
                           .total_limit = std::chrono::seconds(timeout_seconds),
@@ -116,6 +118,7 @@ bool HttpTunnel::RequestHttp(const std::string& address, std::string_view body,
   }
 
   TransferResult result = Transfer(request);
+  if (result.requests != 0) may_have_arrived_ = true;
   attempts->push_back({address.empty() ? host_ : address, result.code, result.status});
   if (result.proxy_failed) ORVA_LOG(kError, "[HttpTunnel]RequestHttp Set curl proxy failed");
   response_headers_.clear();

@@ -22,6 +22,10 @@ class HttpTunnel {
   void SetMethod(std::string method) { method_ = std::move(method); }  // "POST" sends a body
   void SetHeaders(std::vector<std::string> headers) { headers_ = std::move(headers); }
   void SetLargestReply(uint64_t size) { largest_reply_ = size; }  // bytes
+  /// For a request that must not reach the servers twice: once it may have arrived, it is tried
+  /// nowhere else.
+  void SetSendOnce(bool once) { send_once_ = once; }
+  bool may_have_arrived() const { return may_have_arrived_; }
 
   /// True when the last transfer brought a status from 200 to 399. `result` receives the outcome of
   /// the last transfer and a line for each of them; it may be null.
@@ -51,6 +55,8 @@ class HttpTunnel {
   std::string method_ = "GET";
   std::vector<std::string> headers_;
   uint64_t largest_reply_ = 1 << 20;
+  bool send_once_ = false;
+  bool may_have_arrived_ = false;
   std::vector<std::string> response_headers_;  // without their ends
   std::string error_text_;
 };

@@ -6,8 +6,8 @@
 #include "base/common.h"
 #include "base/log.h"
 #include "base/redact.h"
-#include "base/signer.h"
 #include "codec/digest.h"
+#include "core/program_signer.h"
 #include "core/sdk_global.h"
 #include "platform/random.h"
 
@@ -15,8 +15,7 @@ namespace pelmo {
 namespace {
 
 std::string Signer() {
-  std::string signer;
-  GetFileSignerSubject(GetModulePathPart(kProcessFile), &signer);
+  const std::string& signer = ProgramSigner();
   return signer.empty() && OrvaSDKGlobal::Instance().IsDevMode() ? "NONE" : signer;
 }
 

@@ -59,7 +59,9 @@ bool OrvaPaymentImpl::SendPayGoodsRequest(const OrvaPayProductRequest& order, ui
         request.set_goods_price_refer(order.refer_price);
         request.set_purchase_channel(ChannelOfRegion());
         ::orva::BuyGoodsResponse response;
-        record->result = AskPayment(Call(kName, "PaymentServer.BuyGoods"), request, &response);
+        ServerCall call = Call(kName, "PaymentServer.BuyGoods");
+        call.send_once = true;  // the order has no number by which the servers could know it again
+        record->result = AskPayment(call, request, &response);
         ORVA_LOG(kTrace, "{}, result = [{}]", kName, record->result);
         if (response.has_url_params()) {
           ORVA_LOG(kTrace, "[OrvaPayment]ProcessPayGoodsResponse, url_params exist");

@@ -74,12 +74,18 @@ TEST_F(PaymentTest, OrdersGoodsAndTellsWhatBecameOfThem) {
   EXPECT_EQ(none.result, 1);
   EXPECT_EQ(none.err_msg, "no order");
 
-  host_.SetFaults(R"([{"do": "status", "status": 500, "times": 3}])");
-  EXPECT_EQ(Wait<OrvaPayProductResponse>(
-                kOrvaPayProductResponse,
-                Payment().SendPayGoodsRequest({.game_id = kGame, .goods_id = 1001, .goods_num = 1}))
-                .result,
-            1000500);
+  // The next request would succeed, but the servers may have the order already.
+  constexpr int kNothingCame = 1000052;
+  for (const auto& [fault, result] :
+       {std::pair(R"("status", "status": 500)", 1000500), {R"("lose")", kNothingCame}}) {
+    host_.SetFaults(fmt::format(R"([{{"do": {}, "times": 1}}])", fault));
+    EXPECT_EQ(
+        Wait<OrvaPayProductResponse>(
+            kOrvaPayProductResponse,
+            Payment().SendPayGoodsRequest({.game_id = kGame, .goods_id = 1001, .goods_num = 1}))
+            .result,
+        result);
+  }
 }
 
 TEST_F(PaymentTest, OrdersAListUnderTheGamesOwnNumber) {

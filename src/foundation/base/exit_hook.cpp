@@ -19,7 +19,7 @@ namespace {
 struct ExitActions {
   std::atomic<uint32_t> process = platform::CurrentProcessId();
   std::mutex mutex;
-  std::array<std::vector<std::function<void()>>, 3> steps;
+  std::array<std::vector<std::function<void()>>, 4> steps;
 };
 
 ExitActions& Actions() {
@@ -47,11 +47,18 @@ void RunExitActions() {
   while (const auto action = TakeNext()) CatchAll("[AtLibraryExit]", action);
 }
 
-/// Exit handlers run in reverse order. This call makes OpenSSL register its clean-up first, so that
-/// the library's workers are gone and its log is closed when that clean-up runs. OpenSSL registers
-/// it only when it is asked to initialise something.
+/// Initialises OpenSSL, and keeps it from cleaning up when the process exits: a thread that still
+/// runs then may be using it. False once OpenSSL has cleaned up all the same.
+///
+/// It does so where the game has used OpenSSL before. But then its exit handler was registered
+/// before those of this library, and such handlers run in reverse order.
+bool UseOpenSsl() {
+  return OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT | OPENSSL_INIT_LOAD_CRYPTO_STRINGS, nullptr) ==
+         1;
+}
+
 bool HookExit() {
-  OPENSSL_init_crypto(OPENSSL_INIT_LOAD_CRYPTO_STRINGS, nullptr);
+  UseOpenSsl();
   return std::atexit(RunExitActions) == 0;
 }
 
@@ -63,6 +70,10 @@ void AtLibraryExit(ExitStep step, std::function<void()> action) {
   std::lock_guard lock(actions.mutex);
   actions.steps[static_cast<size_t>(step)].push_back(std::move(action));
 }
+
+/// While the process exits, the handler that was registered last is the next one to run: so from
+/// the first call on, OpenSSL can't clean up.
+bool HoldExit(void (*action)()) { return std::atexit(action) == 0 && UseOpenSsl(); }
 
 void OwnLibraryExit() { Actions().process = platform::CurrentProcessId(); }
 

@@ -11,6 +11,7 @@
 namespace pelmo {
 
 enum class ExitStep {
+  kEndStart,       // a start or a stop that another thread is still making
   kStopTasks,      // the pool: from here on nothing runs beside the exit
   kCloseServices,  // files, channels, last lines for the log
   kCloseLog,
@@ -19,6 +20,11 @@ enum class ExitStep {
 /// Runs `action` when the process exits: step by step, and within a step the last one first. After
 /// `OrvaFinalize` the actions still run, and must find nothing left to do.
 void AtLibraryExit(ExitStep step, std::function<void()> action);
+
+/// For a start of the library, which the process may be overtaking with its exit: `action`, which
+/// can wait for the start, then runs at once, and otherwise also at the exit. False when the exit
+/// has gone too far for a start, since OpenSSL can't be used any more.
+bool HoldExit(void (*action)());
 
 /// Lets the exit actions run in this process. A copy that `fork` made of a process with the library
 /// calls it when it starts the library itself.

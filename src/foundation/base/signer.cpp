@@ -1,13 +1,16 @@
 #include "base/signer.h"
 
+#include <utility>
+
 #include "base/log.h"
 #include "platform/error.h"
 #include "platform/process.h"
 
 namespace pelmo {
 
-bool Verifycert_info(const platform::PathText& path, std::string_view expected, std::string* name) {
-  auto signer = platform::SignerName(path);
+bool Verifycert_info(const platform::PathText& path, std::string_view expected, std::string* name,
+                     std::stop_token stop) {
+  auto signer = platform::SignerName(path, std::move(stop));
   if (!signer) {
     ORVA_LOG(kTrace, "[Verifycert_info] CryptQueryObject failed: {}!", platform::LastError());
     return false;
@@ -18,8 +21,8 @@ bool Verifycert_info(const platform::PathText& path, std::string_view expected, 
   return true;
 }
 
-bool GetFileSignerSubject(const platform::PathText& path, std::string* name) {
-  return Verifycert_info(path, {}, name);
+bool GetFileSignerSubject(const platform::PathText& path, std::string* name, std::stop_token stop) {
+  return Verifycert_info(path, {}, name, std::move(stop));
 }
 
 }  // namespace pelmo

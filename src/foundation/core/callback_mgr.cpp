@@ -15,6 +15,7 @@
 #include "base/catch_all.h"
 #include "base/exit_hook.h"
 #include "base/log.h"
+#include "core/event_handlers.h"
 #include "platform/clock.h"
 #include "tasks/stop.h"
 
@@ -116,6 +117,12 @@ class EventBus final : public CallbackMgr {
     auto known = handlers_.find(event_id);
     if (known != handlers_.end()) known->second.Remove(handler);
     WaitForReturn({.handler = handler}, guard);
+  }
+
+  bool HasHandler(uint32_t event_id) {
+    std::lock_guard guard(lock_);
+    const auto known = handlers_.find(event_id);
+    return known != handlers_.end() && !known->second.all().empty();
   }
 
   void AddCallResult(uint32_t event_id, IOrvaCallResult* handler, uint32_t tag) override {
@@ -331,11 +338,15 @@ class EventBus final : public CallbackMgr {
   std::map<uint32_t, Receiver> receivers_;  // by tag
 };
 
-}  // namespace
-
-CallbackMgr& CallbackMgr::Instance() {
+EventBus& Bus() {
   static EventBus& bus = *new EventBus;
   return bus;
 }
+
+}  // namespace
+
+CallbackMgr& CallbackMgr::Instance() { return Bus(); }
+
+bool HasEventHandler(uint32_t event_id) { return Bus().HasHandler(event_id); }
 
 }  // namespace pelmo

@@ -28,8 +28,9 @@ class LogCleaner : public platform::FolderTest {
     fs::resize_file(Path(name), size);
     fs::last_write_time(Path(name), now_ - age);
   }
-  std::set<std::string> FilesAfterCleaning(const std::string& current = "orva.now.log") {
-    ClearLogFile(folder_, "/another//spelling/" + current);
+  std::set<std::string> FilesAfterCleaning(const std::string& current = "orva.now.log",
+                                           bool is_shared = false) {
+    ClearLogFile(folder_, "/another//spelling/" + current, is_shared);
     std::set<std::string> names;
     for (const auto& entry : fs::directory_iterator(folder_)) names.insert(entry.path().filename());
     return names;
@@ -48,6 +49,18 @@ TEST_F(LogCleaner, DeletesOnlyLogsThatAreFiveDaysOld) {
   fs::create_directories(Path("orva.folder"));
   EXPECT_THAT(FilesAfterCleaning(), UnorderedElementsAre("orva.b.log", "orva.future.log",
                                                          "orva.now.log", "notes", "orva.folder"));
+}
+
+TEST_F(LogCleaner, SparesOtherFilesInAFolderThatItShares) {
+  for (const char* name :
+       {"orva.my game.20200608-140327-123456.log", "orva.20200608-140327-123456.77.log",
+        "orva.notes.log", "my.orva.game.20200608-140327-123456.log",
+        "orva.game.20200608-140327-123456.log.txt", "orva.now.log"}) {
+    AddFile(name, 500h);
+  }
+  EXPECT_THAT(FilesAfterCleaning("orva.now.log", true),
+              UnorderedElementsAre("orva.notes.log", "my.orva.game.20200608-140327-123456.log",
+                                   "orva.game.20200608-140327-123456.log.txt", "orva.now.log"));
 }
 
 TEST_F(LogCleaner, DeletesTheOldestOfTooManyBytes) {

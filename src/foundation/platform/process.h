@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -37,8 +38,8 @@ std::vector<std::string> RunningPrograms();
 
 /// Name of who signed a program, from the detached PKCS #7 signature beside it ("game.p7s" for
 /// "game"). Nothing (last error) when there is none or when it does not fit the file, all of which
-/// is read for that.
-std::optional<std::string> SignerName(const PathText& path);
+/// is read for that, and when `stop` came first.
+std::optional<std::string> SignerName(const PathText& path, std::stop_token stop = {});
 
 /// What the machine says about proxies for the web.
 struct ProxyConfig {

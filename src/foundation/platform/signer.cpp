@@ -35,10 +35,21 @@ Signature ParseSignature(const std::string& text) {
   return Signature(d2i_PKCS7_bio(open().get(), nullptr));
 }
 
+/// OpenSSL calls this before and after each step of reading the program. An answer of 0 ends the
+/// reading.
+long EndOnStop(BIO* content, int step, const char*, size_t, int, long, int result, size_t*) {
+  const auto* stop = reinterpret_cast<const std::stop_token*>(BIO_get_callback_arg(content));
+  return step == BIO_CB_READ && stop->stop_requested() ? 0 : result;
+}
+
 /// Whether all signatures fit exactly these bytes. Whether a trusted authority issued the
 /// certificates is not checked here.
-bool Fits(PKCS7* signature, const Descriptor& program) {
+bool Fits(PKCS7* signature, const Descriptor& program, std::stop_token stop) {
   const Bio content(BIO_new_fd(program.get(), BIO_NOCLOSE));
+  if (content) {
+    BIO_set_callback_arg(content.get(), reinterpret_cast<char*>(&stop));
+    BIO_set_callback_ex(content.get(), EndOnStop);
+  }
   constexpr int kFlags = PKCS7_BINARY | PKCS7_NOVERIFY | PKCS7_NO_DUAL_CONTENT;
   return content && PKCS7_verify(signature, nullptr, nullptr, content.get(), nullptr, kFlags) == 1;
 }
@@ -62,10 +73,11 @@ std::string DisplayName(X509* certificate) {
   return {};
 }
 
-std::string FindSigner(const Descriptor& program, const std::string& signature_text) {
+std::string FindSigner(const Descriptor& program, const std::string& signature_text,
+                       std::stop_token stop) {
   const KeepSslErrors keep;
   const Signature signature = ParseSignature(signature_text);
-  if (!signature || !Fits(signature.get(), program)) return {};
+  if (!signature || !Fits(signature.get(), program, stop)) return {};
   const Certificates signers(PKCS7_get0_signers(signature.get(), nullptr, 0));
   if (!signers || sk_X509_num(signers.get()) == 0) return {};
   return DisplayName(sk_X509_value(signers.get(), 0));
@@ -73,7 +85,7 @@ std::string FindSigner(const Descriptor& program, const std::string& signature_t
 
 }  // namespace
 
-std::optional<std::string> SignerName(const PathText& path) {
+std::optional<std::string> SignerName(const PathText& path, std::stop_token stop) {
   const std::string program_path = SystemPath(path);
   const Descriptor program = OpenDescriptor(program_path, O_RDONLY);
   if (!program) {
@@ -82,7 +94,7 @@ std::optional<std::string> SignerName(const PathText& path) {
   }
   const uint32_t error_before = LastError();
   const auto signature = ReadWholeFile(program_path + ".p7s", kMaxSignature);
-  std::string name = signature ? FindSigner(program, *signature) : std::string();
+  std::string name = signature ? FindSigner(program, *signature, stop) : std::string();
   SetLastError(name.empty() ? uint32_t{kNoSignature} : error_before);
   if (name.empty()) return std::nullopt;
   return name;

@@ -189,6 +189,13 @@ WindowPeer& WindowPeer::operator=(WindowPeer&& other) noexcept {
 
 WindowPeer::~WindowPeer() { Descriptor{descriptor_}; }
 
+uint32_t WindowPeer::process() const {
+  ucred peer{};
+  socklen_t size = sizeof peer;
+  getsockopt(descriptor_, SOL_SOCKET, SO_PEERCRED, &peer, &size);
+  return static_cast<uint32_t>(peer.pid);
+}
+
 std::optional<uint64_t> WindowPeer::Send(const WindowMessage& message,
                                          std::chrono::milliseconds limit, std::stop_token stop) {
   if (!SendPacket(descriptor_, kSent, message)) return std::nullopt;

@@ -63,6 +63,9 @@ class WindowPeer {
   WindowPeer& operator=(WindowPeer&& other) noexcept;
   ~WindowPeer();
 
+  /// The process that the window belongs to.
+  uint32_t process() const;
+
   /// Waits until the other side has handled the message, and gives its answer. Nothing (last error)
   /// when it went away, did not answer within `limit`, or when `stop` came first; then it must be
   /// found again, so that a late answer is not taken for the next one.
