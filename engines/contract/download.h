@@ -62,7 +62,8 @@ class IDownloadObject {
   /// Starts a new task, continues one that was stopped, or begins again with one that has ended.
   virtual std::uint32_t StartTask(std::uint32_t task) = 0;
   virtual std::uint32_t StopTask(std::uint32_t task) = 0;
-  /// Returns when nothing writes to the task's file any more.
+  /// Returns when nothing writes to the task's file any more. Of a task that has not ended, even of
+  /// one that was never started, no part of the file stays.
   virtual std::uint32_t DeleteTask(std::uint32_t task) = 0;
   virtual void Setting7(std::uint32_t value) = 0;
   virtual std::uint32_t SetOption(std::uint32_t option, std::uint32_t value) = 0;
@@ -84,5 +85,20 @@ class IDownloadObject {
 /// The function that the engine exports. It answers null when no object can be made.
 constexpr char kCreateDownloadObject[] = "CreateDownloadObject";
 using CreateDownloadObjectFunction = IDownloadObject*();
+
+// Functions that an engine may export besides. The library looks for each of them by its name, and
+// goes without it where it is missing. `object` is one that the engine has made.
+
+/// Sets the proxy of all requests from the next one on: "http://proxy.example:3128", or an empty
+/// address for none. A proxy that wants no login has an empty name and password.
+constexpr char kSetDownloadProxy[] = "SetDownloadProxy";
+using SetDownloadProxyFunction = void(IDownloadObject* object, const char* address,
+                                      const char* user_name, const char* password);
+
+/// Called during `OnDownloadTaskProgress`, on its thread: tells the real sizes of that report,
+/// since those in `DownloadProgress` end at 4 GB.
+constexpr char kGetReportedSizes[] = "GetReportedSizes";
+using GetReportedSizesFunction = void(IDownloadObject* object, std::uint64_t* downloaded,
+                                      std::uint64_t* total);
 
 }  // namespace Vandu

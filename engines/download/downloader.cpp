@@ -5,6 +5,8 @@
 #include <new>
 #include <utility>
 
+#include "codec/url.h"
+
 namespace download {
 namespace {
 
@@ -80,14 +82,15 @@ uint32_t Downloader::StopTask(uint32_t id) {
   return kSuccess;
 }
 
-/// Deleting a task that has not ended also removes the received part of its file. After a failure
-/// the part is kept, so that the next attempt, even of another task, can continue it.
+/// Deleting a task that has not ended also removes the received part of its file. For a task that
+/// has not begun, an earlier start of the game may have left such a part. After a failure the part
+/// is kept, so that the next attempt, even of another task, can continue it.
 uint32_t Downloader::DeleteTask(uint32_t id) {
   std::lock_guard lock(lock_);
   Task* const task = Find(id);
   if (task == nullptr) return kRefused;
   Stop(task);
-  if (task->state == State::kStopped) given_up_.push_back(std::move(*task));
+  if (task->state != State::kEnded) given_up_.push_back(std::move(*task));
   tasks_.erase(id);
   Wake();
   return kSuccess;
@@ -115,6 +118,16 @@ uint32_t Downloader::SetTaskSpeedLimit(uint32_t id, uint32_t bytes_a_second) {
   task->speed_limit = bytes_a_second;
   if (task->transfer) task->transfer->allowance().SetSpeed(bytes_a_second);
   return kSuccess;
+}
+
+void Downloader::SetProxy(Proxy proxy) {
+  std::lock_guard lock(lock_);
+  proxy_ = std::move(proxy);
+}
+
+Proxy Downloader::GetProxy() {
+  std::lock_guard lock(lock_);
+  return proxy_;
 }
 
 Downloader::Task* Downloader::Find(uint32_t id) {
@@ -151,7 +164,6 @@ void Downloader::Run() {
   }
   DropAbandoned();
   RemoveGivenUp();
-  names_.reset();  // which are this thread's
   std::lock_guard lock(lock_);
   curl_multi_cleanup(std::exchange(connections_, nullptr));
 }
@@ -178,7 +190,7 @@ void Downloader::RemoveGivenUp() {
 
 void Downloader::StartWaiting() {
   while (const std::shared_ptr<Transfer> transfer = NextTransfer()) {
-    transfer->Prepare();
+    transfer->Prepare(GetProxy());
     if (!Attach(transfer)) continue;
     if (curl_multi_add_handle(connections_, transfer->easy()) == CURLM_OK) {
       transfers_.push_back(transfer);
@@ -199,7 +211,6 @@ std::shared_ptr<Transfer> Downloader::NextTransfer() {
     if (task == nullptr || task->state != State::kWaiting) continue;
     const std::string url = task->url, path = task->path;
     lock.unlock();  // `Prepare` reads the disk
-    if (!names_) names_.emplace();
     return std::make_shared<Transfer>(id, url, path, &allowance_);
   }
   return nullptr;
@@ -225,7 +236,7 @@ void Downloader::EndRequests() {
     const auto found = std::ranges::find(transfers_, easy, &Transfer::easy);
     const auto [goes_on, error] = (*found)->EndRequest(code);
     if (goes_on) {
-      (*found)->Prepare();
+      (*found)->Prepare(GetProxy());
       curl_multi_add_handle(connections_, easy);
       continue;
     }
@@ -247,9 +258,7 @@ void Downloader::EndTransfer(const std::shared_ptr<Transfer>& transfer, uint32_t
   if (error != 0) {
     call_back_->OnDownloadFail(transfer->task(), error);
   } else {
-    const uint32_t size = Capped(transfer->size());
-    const Vandu::DownloadProgress progress{size, size, Capped(transfer->speed())};
-    call_back_->OnDownloadTaskProgress(transfer->task(), Vandu::kDownloadFinished, &progress);
+    Report(*transfer, Vandu::kDownloadFinished, transfer->size());
   }
 }
 
@@ -257,14 +266,24 @@ void Downloader::ReportProgress() {
   const Clock::time_point now = Clock::now();
   const double seconds = std::chrono::duration<double>(now - last_report_).count();
   last_report_ = now;
-  names_.reset();
   for (const auto& transfer : transfers_) transfer->MeasureSpeed(seconds);
   for (const auto& transfer : transfers_) {
     if (call_back_ == nullptr || transfer->is_abandoned()) continue;
-    const Vandu::DownloadProgress progress{Capped(transfer->size()), Capped(transfer->total()),
-                                           Capped(transfer->speed())};
-    call_back_->OnDownloadTaskProgress(transfer->task(), Vandu::kDownloadRunning, &progress);
+    Report(*transfer, Vandu::kDownloadRunning, transfer->total());
   }
+}
+
+void Downloader::Report(const Transfer& transfer, Vandu::DownloadStatus status, uint64_t total) {
+  reported_size_ = transfer.size();
+  reported_total_ = total;
+  const Vandu::DownloadProgress progress{Capped(reported_size_), Capped(total),
+                                         Capped(transfer.speed())};
+  call_back_->OnDownloadTaskProgress(transfer.task(), status, &progress);
+}
+
+void Downloader::GetReportedSizes(uint64_t* downloaded, uint64_t* total) const {
+  *downloaded = reported_size_;
+  *total = reported_total_;
 }
 
 std::chrono::milliseconds Downloader::EndPauses() {
@@ -276,7 +295,23 @@ std::chrono::milliseconds Downloader::EndPauses() {
 
 }  // namespace download
 
-extern "C" __attribute__((visibility("default"))) Vandu::IDownloadObject* CreateDownloadObject() {
+#define EXPORT extern "C" __attribute__((visibility("default")))
+
+EXPORT Vandu::IDownloadObject* CreateDownloadObject() {
   if (curl_global_init(CURL_GLOBAL_DEFAULT) != CURLE_OK) return nullptr;
   return new (std::nothrow) download::Downloader;
+}
+
+EXPORT void SetDownloadProxy(Vandu::IDownloadObject* object, const char* address,
+                             const char* user_name, const char* password) {
+  download::Proxy proxy{.address = address};
+  if (*user_name != 0 && *password != 0) {
+    proxy.login = pelmo::Common::UrlEncode(user_name) + ":" + pelmo::Common::UrlEncode(password);
+  }
+  static_cast<download::Downloader*>(object)->SetProxy(std::move(proxy));
+}
+
+EXPORT void GetReportedSizes(Vandu::IDownloadObject* object, uint64_t* downloaded,
+                             uint64_t* total) {
+  static_cast<download::Downloader*>(object)->GetReportedSizes(downloaded, total);
 }

@@ -9,7 +9,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -34,6 +33,10 @@ class Downloader final : public Vandu::IDownloadObject {
   uint32_t SetConcurrency(uint32_t most_tasks) override;
   uint32_t SetOption(uint32_t option, uint32_t value) override;
   uint32_t SetTaskSpeedLimit(uint32_t task, uint32_t bytes_a_second) override;
+
+  // Behind the further functions that this engine exports.
+  void SetProxy(Proxy proxy);
+  void GetReportedSizes(uint64_t* downloaded, uint64_t* total) const;
 
   void Setting7(uint32_t) override {}
   void Setting15(uint32_t) override {}
@@ -70,6 +73,8 @@ class Downloader final : public Vandu::IDownloadObject {
   void EndRequests();
   void EndTransfer(const std::shared_ptr<Transfer>& transfer, uint32_t error);
   void ReportProgress();
+  void Report(const Transfer& transfer, Vandu::DownloadStatus status, uint64_t total);
+  Proxy GetProxy();
   /// Lets paused transfers go on that may. Answers how long the thread can sleep until the next one
   /// may.
   std::chrono::milliseconds EndPauses();
@@ -78,7 +83,7 @@ class Downloader final : public Vandu::IDownloadObject {
   Vandu::IDownloadCallBack* call_back_ = nullptr;
   pelmo::platform::Thread thread_;
   std::vector<std::shared_ptr<Transfer>> transfers_;  // used only by the engine's thread
-  std::optional<pelmo::platform::KnownNames> names_;  // from the last report on
+  uint64_t reported_size_ = 0, reported_total_ = 0;   // in the latest report
   Clock::time_point last_report_;
   Allowance allowance_;
 
@@ -89,6 +94,7 @@ class Downloader final : public Vandu::IDownloadObject {
   std::deque<uint32_t> waiting_;  // may still contain tasks that were stopped
   std::vector<Task> given_up_;
   size_t most_transfers_ = 10;
+  Proxy proxy_;
 };
 
 }  // namespace download

@@ -11,7 +11,9 @@
 #include <map>
 #include <mutex>
 
+#include "codec/encoding.h"
 #include "contract/download.h"
+#include "http/http_testing.h"
 #include "platform/module.h"
 #include "platform/process_testing.h"
 #include "service/sandbox_testing.h"
@@ -35,6 +37,7 @@ std::string Content(size_t size, uint32_t first = 1) {
 
 struct TaskReport {
   Vandu::DownloadProgress progress;
+  uint64_t size = 0, total = 0;  // without the limit of 32 bits
   bool has_ended = false;
   uint32_t error = 0;
 };
@@ -45,6 +48,7 @@ class Reports final : public Vandu::IDownloadCallBack {
                               const Vandu::DownloadProgress* progress) override {
     Change([&] {
       tasks_[task].progress = *progress;
+      get_sizes(engine, &tasks_[task].size, &tasks_[task].total);
       tasks_[task].has_ended = status == Vandu::kDownloadFinished;
     });
   }
@@ -57,13 +61,16 @@ class Reports final : public Vandu::IDownloadCallBack {
   void OnDownloadSwitch(uint32_t) override {}
 
   /// Waits until the task has ended, or so much of it has come. It is forgotten then.
-  TaskReport Wait(uint32_t task, uint32_t downloaded = UINT32_MAX) {
+  TaskReport Wait(uint32_t task, uint64_t downloaded = UINT64_MAX) {
     std::unique_lock lock(mutex_);
     EXPECT_TRUE(changed_.wait_for(lock, std::chrono::seconds(60), [&] {
-      return tasks_[task].has_ended || tasks_[task].progress.downloaded >= downloaded;
+      return tasks_[task].has_ended || tasks_[task].size >= downloaded;
     }));
     return std::exchange(tasks_[task], {});
   }
+
+  Vandu::IDownloadObject* engine = nullptr;
+  Vandu::GetReportedSizesFunction* get_sizes = nullptr;
 
  private:
   void Change(const std::function<void()>& change) {
@@ -90,6 +97,9 @@ class DownloadEngine : public pelmo::platform::FolderTest {
     const auto module = pelmo::platform::Module::Load(Path("VanduDL/VanduDL.dll"));
     auto* create = module.Find<Vandu::CreateDownloadObjectFunction>(Vandu::kCreateDownloadObject);
     engine_ = create();
+    reports_.engine = engine_;
+    reports_.get_sizes = module.Find<Vandu::GetReportedSizesFunction>(Vandu::kGetReportedSizes);
+    set_proxy_ = module.Find<Vandu::SetDownloadProxyFunction>(Vandu::kSetDownloadProxy);
     engine_->SetCallBack(&reports_);
     const Vandu::VanduDlInitBlock block;
     ASSERT_EQ(engine_->Init(&block), 1U);
@@ -140,6 +150,7 @@ class DownloadEngine : public pelmo::platform::FolderTest {
   const pelmo::SandboxHost& site_ = pelmo::SandboxHost::Instance();
   Reports reports_;
   Vandu::IDownloadObject* engine_ = nullptr;
+  Vandu::SetDownloadProxyFunction* set_proxy_ = nullptr;
 };
 
 TEST_F(DownloadEngine, BringsManyFiles) {
@@ -238,6 +249,45 @@ TEST_F(DownloadEngine, BeginsAnewWhenSomebodyElseHasFinishedTheFile) {
   EXPECT_THAT(Statuses("shared"), testing::ElementsAre(testing::_, 206, 200));
 }
 
+TEST_F(DownloadEngine, GivesAFileTheNameThatWasAskedFor) {
+  fs::create_directory(Path("Maps"));
+  std::ofstream(Path("Maps/map.pak")) << "another";
+  EXPECT_EQ(reports_.Wait(Start(Url("x", 5), "maps/MAP.pak")).error, 0U);
+  EXPECT_EQ(Read("Maps/MAP.pak"), Content(5));
+  EXPECT_EQ(Read("Maps/map.pak"), "another");
+}
+
+TEST_F(DownloadEngine, CountsBeyondFourGigabytes) {
+  constexpr uint64_t kSize = 5'000'000'000;
+  const pelmo::HttpTestServer server;
+  std::ofstream(Path("huge_orvapart")) << "";
+  fs::resize_file(Path("huge_orvapart"), kSize - 4);
+  std::ofstream(Path("huge_orvatag")) << "\"tag\"\n127.0.0.1:" << server.port() << "/say";
+  const TaskReport report = reports_.Wait(
+      Start(server.Saying("HTTP/1.1 206 \r\nContent-Length: 5\r\n"
+                          "Content-Range: bytes 4999999995-4999999999/5000000000\r\n\r\n12345"),
+            "huge"));
+  EXPECT_EQ(report.error, 0U);
+  EXPECT_EQ(report.progress.total, UINT32_MAX);
+  EXPECT_EQ(report.size, kSize);
+  EXPECT_EQ(report.total, kSize);
+  EXPECT_EQ(fs::file_size(Path("huge")), kSize);
+}
+
+TEST_F(DownloadEngine, UsesTheProxyThatItIsTold) {
+  const pelmo::HttpTestServer proxy;
+  setenv("no_proxy", "*", 1);
+  const std::string url = "http://far.test/page";
+  set_proxy_(engine_, ("http://127.0.0.1:" + proxy.port()).c_str(), "user%41", "a:b");
+  EXPECT_EQ(reports_.Wait(Start(url, "page")).error, 0U);
+  EXPECT_THAT(Read("page"),
+              testing::AllOf(testing::StartsWith("GET " + url),
+                             testing::HasSubstr("Proxy-Authorization: Basic " +
+                                                pelmo::Common::Base64Encode("user%41:a:b"))));
+  set_proxy_(engine_, "", "", "");
+  EXPECT_EQ(reports_.Wait(Start(url, "page")).error, 6U) << "nobody else knows that host";
+}
+
 TEST_F(DownloadEngine, SaysWhyItFailed) {
   const rlimit small{100'000, RLIM_INFINITY};  // as if the disk were full
   setrlimit(RLIMIT_FSIZE, &small);
@@ -299,6 +349,11 @@ TEST_F(DownloadEngine, KeepsItsSpeedLimits) {
 TEST_F(DownloadEngine, LeavesNothingOfWhatIsGivenUp) {
   const uint32_t task = StartSlowly("unwanted");
   EXPECT_EQ(engine_->DeleteTask(task), 1U);
+  StartSlowly("rest");
+  BeginAgain();
+  EXPECT_THAT(Names(), testing::Contains("rest_orvapart"));
+  EXPECT_EQ(engine_->DeleteTask(engine_->CreateTask(Url("rest").c_str(), Path("rest").c_str())),
+            1U);
   BeginAgain();
   EXPECT_THAT(Names(), testing::IsEmpty());
 }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "platform/error.h"
+#include "platform/replacement.h"
 
 namespace download {
 
@@ -34,11 +35,12 @@ PathText Beside(const PathText& place, const char* ending) {
 
 PartialFile::PartialFile(const std::string& place, std::string_view url)
     : address_(WithoutSchemeAndQuery(url)),
-      place_(PathText::AsSpelt(SystemPath(place))),
+      place_(PathText::AsSpelt(SystemPathOfNew(place))),
       part_(Beside(place_, "_orvapart")),
       tag_(Beside(place_, "_orvatag")) {}
 
 std::optional<PartialFile::Rest> PartialFile::FindRest() {
+  RemoveLeftReplacements(place_);  // the library's own downloads, of small files, leave those
   const std::optional<std::string> text = ReadWholeFile(tag_);
   has_tag_ = text.has_value();
   const uint64_t size = has_tag_ ? ReliableSize(part_) : 0;

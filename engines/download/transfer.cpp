@@ -83,9 +83,10 @@ void Transfer::SetOptions(const std::string& url) {
   curl_easy_setopt(easy, CURLOPT_MAXREDIRS, 20L);
   curl_easy_setopt(easy, CURLOPT_COOKIEFILE, "");  // no file, but cookies go along with a redirect
   curl_easy_setopt(easy, CURLOPT_FAILONERROR, 1L);
-  curl_easy_setopt(easy, CURLOPT_PROXY, "");  // else libcurl asks the environment
+  curl_easy_setopt(easy, CURLOPT_NOPROXY, "");  // else libcurl asks the environment
   curl_easy_setopt(easy, CURLOPT_SSL_CTX_FUNCTION, TrustAuthorities);
-  for (const CURLoption store : {CURLOPT_CAINFO, CURLOPT_CAPATH}) {
+  for (const CURLoption store :
+       {CURLOPT_CAINFO, CURLOPT_CAPATH, CURLOPT_PROXY_CAINFO, CURLOPT_PROXY_CAPATH}) {
     curl_easy_setopt(easy, store, nullptr);
   }
   curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT, kConnectSeconds);
@@ -101,7 +102,7 @@ void Transfer::SetOptions(const std::string& url) {
   curl_easy_setopt(easy, CURLOPT_HEADERDATA, this);
 }
 
-void Transfer::Prepare() {
+void Transfer::Prepare(const Proxy& proxy) {
   has_whole_header_ = is_paused_ = false;
   file_error_ = 0;
   begin_ = 0;
@@ -118,6 +119,9 @@ void Transfer::Prepare() {
   }
   size_ = measured_size_ = begin_;
   curl_easy_setopt(easy(), CURLOPT_HTTPHEADER, headers_.get());
+  curl_easy_setopt(easy(), CURLOPT_PROXY, proxy.address.c_str());  // "" keeps the environment's out
+  curl_easy_setopt(easy(), CURLOPT_PROXYUSERPWD,
+                   proxy.login.empty() ? nullptr : proxy.login.c_str());
 }
 
 // libcurl breaks the transfer off when a callback answers another number than the size of its data.

@@ -16,6 +16,11 @@
 
 namespace download {
 
+struct Proxy {
+  std::string address;  // empty for none
+  std::string login;    // "name:password", each encoded as in an address; empty for none
+};
+
 /// Only the engine's thread uses it, except for `Abandon` and `allowance().SetSpeed`.
 class Transfer {
  public:
@@ -25,7 +30,7 @@ class Transfer {
   Transfer& operator=(const Transfer&) = delete;
 
   /// Prepares the next request, which continues at the end of the file.
-  void Prepare();
+  void Prepare(const Proxy& proxy);
 
   struct Outcome {
     bool goes_on = false;  // another request must follow

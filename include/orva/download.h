@@ -5,8 +5,8 @@
 //   std::uint32_t task = downloads.download(url, "/home/ada/maps/one.pak", game_id, 0, 0);
 //
 // Downloads are reported to listeners and not by events, inside the game's call of
-// `OrvaFireEvents`. A download that fails is tried once more with http in place of https, or the
-// other way round.
+// `OrvaFireEvents`. A download that fails over http is tried once more over https; where both fail,
+// the first failure is reported. What is asked for over https never comes over http.
 //
 // `RegisterEventHandler` takes a `std::weak_ptr`, so a game that uses it must be built with
 // libstdc++: clang's libc++ lays such pointers out differently, and the listener would never be

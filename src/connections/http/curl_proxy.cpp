@@ -15,9 +15,8 @@ bool SetCurlProxy(CURL* easy, const std::string& url) {
   ORVA_LOG(kTrace, "[OrvaSDKGlobal]SetCurlProxy, url = {}", Redact(url));
   const std::optional<ProxyInfo> proxy = GetProxyInfo();
   if (!proxy) return ORVA_FAIL(false, "[OrvaSDKGlobal]SetCurlProxy, proxy_info_ hasn't been");
-  if (proxy->scheme.empty() || proxy->host.empty() || proxy->port.empty()) return false;
-
-  const std::string address = proxy->scheme + "://" + proxy->host + ":" + proxy->port;
+  const std::string address = proxy->Address();
+  if (address.empty()) return false;
   CURLcode code = curl_easy_setopt(easy, CURLOPT_PROXY, address.c_str());
   if (code == CURLE_OK && !proxy->user_name.empty() && !proxy->password.empty()) {
     // libcurl percent-decodes the name and the password.

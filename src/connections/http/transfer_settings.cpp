@@ -44,6 +44,11 @@ bool IsUseCertificateVerify() {
   return use;
 }
 
+std::string ProxyInfo::Address() const {
+  if (scheme.empty() || host.empty() || port.empty()) return {};
+  return scheme + "://" + host + ":" + port;
+}
+
 void SetProxyInfo(std::optional<ProxyInfo> info) {
   GetSettings().proxy.Set(std::move(info));
   CloseKeptConnections();

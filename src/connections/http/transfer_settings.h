@@ -23,6 +23,10 @@ struct ProxyInfo {
   std::string port;
   std::string user_name;
   std::string password;
+
+  bool operator==(const ProxyInfo&) const = default;
+  /// "scheme://host:port"; empty when one of them is missing.
+  std::string Address() const;
 };
 
 void SetCertificateInfo(CertificateInfo info);

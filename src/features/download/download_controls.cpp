@@ -50,9 +50,26 @@ bool DownloadMgrImpl::cancel(uint32_t task_id) {
   if (auto place = Find(task_id)) {
     Download_task_desc task = place->Take();
     task.is_canceled = true;
+    if (task.needs_create()) RemoveRest(task);
     if (task.needs_create() || StopOrDeleteTask(task)) return true;
   }
   return ORVA_FAIL(false, "Download_mgr::Pimpl cancel - cannot cancel download task");
+}
+
+/// Removes what an earlier start of the game has received for a task that has not begun. The engine
+/// does that when it deletes the task. What another task is to continue stays.
+void DownloadMgrImpl::RemoveRest(const Download_task_desc& task) {
+  if (task.engine_task.type != DownloadType::kLibrary) return;  // only large files have such a rest
+  const auto has_same_place = [&](const Download_task_desc& other) {
+    return other.local_path == task.local_path;
+  };
+  for (const Download_type_queue& queue : queues_) {
+    if (std::ranges::any_of(queue.waiting, has_same_place) ||
+        std::ranges::any_of(queue.running, has_same_place)) {
+      return;
+    }
+  }
+  library_.DeleteTask(library_.CreateTask(task.url, task.local_path));
 }
 
 bool DownloadMgrImpl::StopOrDeleteTask(const Download_task_desc& task) {

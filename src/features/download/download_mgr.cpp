@@ -25,15 +25,6 @@ constexpr uint64_t kHousekeepingPeriod = 10'000;
 
 std::atomic<DownloadMgrImpl*> manager_in_use = nullptr;
 
-/// Whether the server's certificate was refused. The file must not be fetched over http then, where
-/// the server proves nothing.
-bool IsCertificateFailure(uint32_t result) {
-  constexpr uint32_t kFailures[] = {CURLE_PEER_FAILED_VERIFICATION, CURLE_SSL_CACERT_BADFILE,
-                                    CURLE_SSL_CRL_BADFILE,          CURLE_SSL_ISSUER_ERROR,
-                                    CURLE_SSL_PINNEDPUBKEYNOTMATCH, CURLE_SSL_INVALIDCERTSTATUS};
-  return std::ranges::find(kFailures, result) != std::end(kFailures);
-}
-
 /// Whether the file could not be written, which the other scheme wouldn't change.
 bool IsFileFailure(uint32_t result) {
   return result == CURLE_WRITE_ERROR ||
@@ -135,6 +126,7 @@ void DownloadMgrImpl::OnTick() {
 void DownloadMgrImpl::Tick(uint64_t now) {
   if (stopped_) return;  // else the peer upload would load the library once more
   last_tick_ = now;
+  library_.UpdateProxy();
   for (Download_type_queue& queue : queues_) Admit(queue);
   if (last_housekeeping_ == 0) last_housekeeping_ = now;
   if (now - last_housekeeping_ > kHousekeepingPeriod) {
@@ -236,22 +228,21 @@ void DownloadMgrImpl::OnEngineResult(EngineTask engine_task, uint32_t result, ui
   ended_.push_back(engine_task);
   if (SwitchUrlScheme(task, result)) return;
   lock.unlock();
+  if (result != 0 && task.http_error != 0) {  // the first failure says more: many have no https
+    result = task.http_error;
+    Common::ReplaceFirst(&task.url, "https://", "http://");
+  }
   if (result == 0) task.downloaded_bytes = total;
   TellResult(task, result, total);
 }
 
-/// Tries a failed task once more with the address's other scheme, under the same number. False when
-/// that has been tried already, or wouldn't help.
+/// Tries a task that has failed over http once more over https, under the same number. Never the
+/// other way round: over http a server proves nothing, and whoever disturbs the connection could
+/// send another file. False when the task isn't tried again.
 bool DownloadMgrImpl::SwitchUrlScheme(const Download_task_desc& failed, uint32_t result) {
-  if (failed.scheme_switched || IsFinal(result) || IsCertificateFailure(result) ||
-      IsFileFailure(result)) {
-    return false;
-  }
+  if (!failed.url.starts_with("http://") || IsFinal(result) || IsFileFailure(result)) return false;
   std::string url = failed.url;
-  if (!Common::ReplaceFirst(&url, "https://", "http://") &&
-      !Common::ReplaceFirst(&url, "http://", "https://")) {
-    return false;
-  }
+  Common::ReplaceFirst(&url, "http://", "https://");
   ORVA_LOG(kTrace, "[Download_mgr]Pimpl handle_result_eventretry taskid:{}, url:{}, localpath::{}",
            failed.task_id, Redact(failed.url), failed.local_path);
   queues_[failed.queue_type].waiting.push_back({.url = std::move(url),
@@ -260,7 +251,7 @@ bool DownloadMgrImpl::SwitchUrlScheme(const Download_task_desc& failed, uint32_t
                                                 .queue_type = failed.queue_type,
                                                 .engine_task = {failed.engine_task.type},
                                                 .task_id = failed.task_id,
-                                                .scheme_switched = true});
+                                                .http_error = result});
   return true;
 }
 

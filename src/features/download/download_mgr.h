@@ -29,13 +29,13 @@ struct Download_task_desc {
   uint32_t task_id = kNoDownloadTask;
   uint64_t downloaded_bytes = 0;
   bool is_canceled = false;
-  bool scheme_switched = false;
+  uint32_t http_error = 0;  // of the attempt over http; this is the second one, over https
 
   bool needs_create() const { return engine_task.id == kNoDownload; }
 };
 
 /// Results with which the manager itself ends a task. After these and after 0 a task is never tried
-/// again with the address's other scheme.
+/// again over https.
 enum DownloadError : uint32_t {
   kCannotStop = 2001,
   kCannotStart = 2002,
@@ -113,6 +113,7 @@ class DownloadMgrImpl final : public Download_mgr, public IEngineReports {
 
   IDownloadEngine& EngineOf(EngineTask task);
   bool StopOrDeleteTask(const Download_task_desc& task);
+  void RemoveRest(const Download_task_desc& task);
   void Fail(Download_task_desc task, uint32_t error);
   std::optional<Place> Find(uint32_t task_id);
   std::optional<Place> FindRunning(EngineTask engine_task);

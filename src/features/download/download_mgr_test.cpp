@@ -18,9 +18,10 @@ struct Listener final : IDownload_mgr_event {
     ++progress_count;
     last_progress = fmt::format("{}: {} of {}", task, bytes, total);
   }
-  void OnDownloadResult(uint32_t task, OrvaGameID game, const OrvaBaseString&,
+  void OnDownloadResult(uint32_t task, OrvaGameID game, const OrvaBaseString& url,
                         const OrvaBaseString&, uint32_t result, bool is_canceled, uint64_t bytes,
                         uint64_t total) override {
+    last_url = url.text();
     results.push_back(fmt::format("{} for {}: {}{}, {} of {}", task, game, result,
                                   is_canceled ? " canceled" : "", bytes, total));
     if (on_result) on_result();
@@ -30,7 +31,7 @@ struct Listener final : IDownload_mgr_event {
   }
 
   int progress_count = 0;
-  std::string last_progress;
+  std::string last_progress, last_url;
   std::vector<std::string> results;
   std::vector<uint32_t> running;
   std::function<void()> on_result;
@@ -64,16 +65,17 @@ TEST_F(DownloadMgrTest, RunsAFewTasksOfEachQueueAtATime) {
   EXPECT_THAT(listener_->results, ElementsAre("7 for 7: 0, 10 of 10"));
 }
 
-TEST_F(DownloadMgrTest, TriesTheOtherSchemeOnceWhereThatMayHelp) {
+TEST_F(DownloadMgrTest, TriesHttpsOnceInPlaceOfHttpWhereThatMayHelp) {
+  constexpr uint32_t kNoTls = 35;
   const struct {
     std::string url, other_url;  // none: it is not tried again
     uint32_t error;
-  } kCases[] = {{"https://h/1", "http://h/1", 7},
+  } kCases[] = {{"http://h/1", "https://h/1", 404},
                 {"http://h/2", "https://h/2", 0xFFFFFFFF},
-                {"https://h/3", "", 2005},
-                {"https://h/4", "", 60},  // whoever answers is not that server
-                {"https://h/6", "", Vandu::kFileErrors + 112},  // the disk is full
-                {"h/5", "", 7}};
+                {"http://h/3", "", 2005},
+                {"http://h/4", "", Vandu::kFileErrors + 112},  // the disk is full
+                {"https://h/5?from=http://h/5", "", kNoTls},
+                {"h/6", "", 7}};
   for (const auto& [url, other_url, error] : kCases) {
     listener_->results.clear();
     const uint32_t task = Download(url);
@@ -82,9 +84,10 @@ TEST_F(DownloadMgrTest, TriesTheOtherSchemeOnceWhereThatMayHelp) {
     if (!other_url.empty()) {
       ASSERT_TRUE(WaitForCall("create " + other_url + " " + folder_ + "/file")) << url;
       EXPECT_TRUE(listener_->results.empty());
-      engine_.call_back->OnDownloadFail(engine_.last_task, error);
+      engine_.call_back->OnDownloadFail(engine_.last_task, kNoTls);
     }
     ASSERT_TRUE(WaitForResults(1)) << url;
+    EXPECT_EQ(listener_->last_url, url);
     EXPECT_THAT(listener_->results, ElementsAre(fmt::format("{} for 7: {}, 0 of 0", task, error)));
   }
 }
@@ -134,6 +137,37 @@ TEST_F(DownloadMgrTest, PausesResumesAndCancels) {
   Finish(1, 5);
   ASSERT_TRUE(WaitForResults(1));
   EXPECT_THAT(listener_->results, ElementsAre(fmt::format("{} for 7: 0, 5 of 5", second)));
+}
+
+TEST_F(DownloadMgrTest, RemovesTheRestOfATaskThatIsCanceledBeforeItBegins) {
+  const std::string place = folder_ + "/rest";
+  const auto add = [&] { return downloads_.download("http://h/1", place.c_str(), 7, 0, 0); };
+  const uint32_t first = add(), second = add();
+  EXPECT_TRUE(downloads_.cancel(first));
+  EXPECT_EQ(engine_.Count("create"), 0) << "the other one is to continue it";
+  EXPECT_TRUE(downloads_.cancel(second));
+  EXPECT_TRUE(engine_.Was("create http://h/1 " + place) && engine_.Was("delete 1"));
+}
+
+TEST_F(DownloadMgrTest, TellsTheEngineWhichProxyToUse) {
+  Download("http://h/1");
+  ASSERT_TRUE(WaitForCall("start 1"));
+  EXPECT_EQ(engine_.Count("proxy"), 0);
+  SetProxyInfo(ProxyInfo{"http", "gate", "3128", "ada", "secret"});
+  EXPECT_TRUE(WaitForCall("proxy http://gate:3128 ada secret"));
+  SetProxyInfo(std::nullopt);
+  EXPECT_TRUE(WaitForCall("proxy   "));
+  EXPECT_EQ(engine_.Count("proxy"), 2);
+}
+
+TEST_F(DownloadMgrTest, TellsSizesAboveFourGigabytes) {
+  engine_.size = 5'000'000'000;
+  const uint32_t task = Download("http://h/1");
+  ASSERT_TRUE(WaitForCall("start 1"));
+  Finish(1, UINT32_MAX);
+  ASSERT_TRUE(WaitForResults(1));
+  EXPECT_THAT(listener_->results,
+              ElementsAre(fmt::format("{} for 7: 0, 5000000000 of 5000000000", task)));
 }
 
 TEST_F(DownloadMgrTest, SaysOfNoTaskThatItRunsOnceItHasEnded) {

@@ -7,14 +7,16 @@ namespace pelmo {
 
 void Download_event_handler::OnDownloadTaskProgress(uint32_t task, uint32_t status,
                                                     const Vandu::DownloadProgress* progress) {
-  const Vandu::DownloadProgress now = progress != nullptr ? *progress : Vandu::DownloadProgress();
+  EngineProgress now;
+  if (progress != nullptr) now = {progress->downloaded, progress->total, progress->speed};
+  if (get_sizes_ != nullptr) get_sizes_(engine_, &now.downloaded, &now.total);
   ORVA_LOG(kTrace,
            "[Download_mgr]download progress event from vandu dl: task ({}), status ({}), download "
            "size ({}), total ({}), speed ({})",
            task, status, now.downloaded, now.total, now.speed);
   const EngineTask engine_task{DownloadType::kLibrary, task};
   if (status == Vandu::kDownloadRunning) {
-    PostProgress(engine_task, {now.downloaded, now.total, now.speed});
+    PostProgress(engine_task, now);
   } else if (status == Vandu::kDownloadFinished) {
     PostResult(engine_task, 0, now.total);
   }
@@ -31,12 +33,12 @@ void Download_event_handler::OnDownloadSwitch(uint32_t) {
   ORVA_LOG(kTrace, "[Download_mgr]download switch event from vandu dl");
 }
 
-void Download_event_handler::OnProgress(uint32_t task, uint32_t downloaded, uint32_t total,
+void Download_event_handler::OnProgress(uint32_t task, uint64_t downloaded, uint64_t total,
                                         uint32_t speed) {
   PostProgress({DownloadType::kHttp, task}, {downloaded, total, speed});
 }
 
-void Download_event_handler::OnResult(uint32_t task, int32_t result, uint32_t bytes) {
+void Download_event_handler::OnResult(uint32_t task, int32_t result, uint64_t bytes) {
   PostResult({DownloadType::kHttp, task}, static_cast<uint32_t>(result), bytes);
 }
 

@@ -35,19 +35,28 @@ class Download_event_handler final : public Vandu::IDownloadCallBack,
   /// `reports` must outlive this object.
   explicit Download_event_handler(IEngineReports& reports) : reports_(reports) {}
 
+  /// Tells this object with which engine it works. `get_sizes` is null where the engine has no such
+  /// function. Must be called before the engine starts.
+  void SetEngine(Vandu::IDownloadObject* engine, Vandu::GetReportedSizesFunction* get_sizes) {
+    engine_ = engine;
+    get_sizes_ = get_sizes;
+  }
+
   void OnDownloadTaskProgress(uint32_t task, uint32_t status,
                               const Vandu::DownloadProgress* progress) override;
   void OnDownloadFail(uint32_t task, uint32_t error) override;
   void OnDownloadSwitch(uint32_t value) override;
 
-  void OnProgress(uint32_t task, uint32_t downloaded, uint32_t total, uint32_t speed) override;
-  void OnResult(uint32_t task, int32_t result, uint32_t bytes) override;
+  void OnProgress(uint32_t task, uint64_t downloaded, uint64_t total, uint32_t speed) override;
+  void OnResult(uint32_t task, int32_t result, uint64_t bytes) override;
 
  private:
   void PostProgress(EngineTask task, const EngineProgress& progress);
   void PostResult(EngineTask task, uint32_t result, uint64_t total);
 
   IEngineReports& reports_;
+  Vandu::IDownloadObject* engine_ = nullptr;
+  Vandu::GetReportedSizesFunction* get_sizes_ = nullptr;
   Guarded<std::map<EngineTask, EngineProgress>> unhandled_;  // each task's latest progress
 };
 

@@ -11,9 +11,9 @@ namespace pelmo {
 /// Is told how all transfers go, on their workers.
 class IDLEvent {
  public:
-  virtual void OnProgress(uint32_t task, uint32_t downloaded, uint32_t total, uint32_t speed) = 0;
+  virtual void OnProgress(uint32_t task, uint64_t downloaded, uint64_t total, uint32_t speed) = 0;
   /// Once for each task that was started. 0 is success.
-  virtual void OnResult(uint32_t task, int32_t result, uint32_t bytes) = 0;
+  virtual void OnResult(uint32_t task, int32_t result, uint64_t bytes) = 0;
 
  protected:
   ~IDLEvent() = default;

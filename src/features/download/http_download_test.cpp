@@ -10,6 +10,7 @@
 #include <latch>
 
 #include "platform/process_testing.h"
+#include "platform/replacement.h"
 #include "service/sandbox_testing.h"
 #include "tasks/task.h"
 
@@ -20,12 +21,12 @@ using testing::Pair;
 
 class Results final : public IDLEvent {
  public:
-  void OnProgress(uint32_t task, uint32_t downloaded, uint32_t, uint32_t) override {
+  void OnProgress(uint32_t task, uint64_t downloaded, uint64_t, uint32_t) override {
     std::lock_guard lock(mutex_);
     if (downloaded != 0) begun_ = task;
     changed_.notify_all();
   }
-  void OnResult(uint32_t task, int32_t result, uint32_t bytes) override {
+  void OnResult(uint32_t task, int32_t result, uint64_t bytes) override {
     std::lock_guard lock(mutex_);
     EXPECT_TRUE(results_.try_emplace(task, result, bytes).second) << "a second result";
     changed_.notify_all();
@@ -34,7 +35,7 @@ class Results final : public IDLEvent {
   void WaitForBytes(uint32_t task) {
     WaitUntil([&] { return begun_ == task; });
   }
-  std::pair<int32_t, uint32_t> Wait(uint32_t task) {
+  std::pair<int32_t, uint64_t> Wait(uint32_t task) {
     WaitUntil([&] { return results_.contains(task); });
     std::lock_guard lock(mutex_);
     return results_[task];
@@ -50,7 +51,7 @@ class Results final : public IDLEvent {
   std::mutex mutex_;
   std::condition_variable changed_;
   uint32_t begun_ = 0;
-  std::map<uint32_t, std::pair<int32_t, uint32_t>> results_;
+  std::map<uint32_t, std::pair<int32_t, uint64_t>> results_;
 };
 
 class HttpDownload : public platform::FolderTest {
@@ -106,6 +107,27 @@ TEST_F(HttpDownload, KeepsTheOldFileWhenItFails) {
   }
   EXPECT_EQ(Common::ReadFileToString(Path("file")), "old");
   EXPECT_EQ(platform::ListFolder(folder_)->size(), 1U);
+}
+
+TEST_F(HttpDownload, GivesAFileTheNameThatWasAskedFor) {
+  std::filesystem::create_directory(Path("Maps"));
+  std::ofstream(Path("Maps/map.pak")) << "another";
+  EXPECT_THAT(results_->Wait(Start(site_.Url("/files/5/a"), "maps/MAP.pak")), Pair(0, 5));
+  EXPECT_EQ(std::filesystem::file_size(Path("Maps/MAP.pak")), 5U);
+  EXPECT_EQ(Common::ReadFileToString(Path("Maps/map.pak")), "another");
+}
+
+TEST_F(HttpDownload, RemovesWhatAKilledGameHasLeftOfTheSameFile) {
+  const auto new_file = [&](const char* name) {
+    return platform::SystemPath(platform::Replacement(Path(name)).path());
+  };
+  const std::string of_other = new_file("other"), in_use = new_file("file");
+  for (const std::string& path : {new_file("file"), of_other, in_use}) std::ofstream(path) << "x";
+  const auto user = platform::File::Open(in_use, platform::Access::kWrite, platform::Share::kRead,
+                                         platform::Disposition::kOpenExisting);
+  EXPECT_THAT(results_->Wait(Start(site_.Url("/files/5/a"), "file")), Pair(0, 5));
+  EXPECT_EQ(platform::ListFolder(folder_)->size(), 3U);
+  EXPECT_TRUE(std::filesystem::exists(of_other) && std::filesystem::exists(in_use));
 }
 
 TEST_F(HttpDownload, WritesNothingOnceItIsStopped) {

@@ -23,10 +23,10 @@ using platform::LastError;
 
 constexpr int32_t kNotNew = -1, kNoTransfer = -2;
 
-/// Listeners get 32 bits.
-uint32_t Capped(uint64_t number) {
-  constexpr uint64_t kMost = std::numeric_limits<uint32_t>::max();
-  return static_cast<uint32_t>(std::min(number, kMost));
+/// The file that a path names, behind all links.
+platform::PathText PlaceOf(const std::string& save_path) {
+  const auto path = platform::PathText::AsSpelt(platform::SystemPathOfNew(save_path));
+  return platform::PathText::AsSpelt(platform::RealPath(path));
 }
 
 std::string Text(const char* text, const char* complaint) {
@@ -111,6 +111,7 @@ void OrvaHttpTask::Execute() {
 int32_t OrvaHttpTask::Download() {
   constexpr int kMostAttempts = 3;
   const std::stop_callback end_with_library(LibraryStop(), [this] { stop_.request_stop(); });
+  platform::RemoveLeftReplacements(PlaceOf(save_path_));
   TransferResult result = Attempt();
   for (int attempt = 1; attempt < kMostAttempts && result.code != CURLE_OK; ++attempt) {
     if (!IsWorthAnotherAttempt(result) || !PauseBeforeNextAttempt(stop_.get_token())) break;
@@ -136,8 +137,10 @@ TransferResult OrvaHttpTask::Attempt() {
     bytes_written_ = 0;
   }
   ORVA_LOG(kTrace, "[OrvaHttpTask][ChangeHostIP] Call");
+  constexpr std::chrono::milliseconds kAsLongAsBytesMove{0};
   TransferResult result =
-      Transfer({.url = Common::CompleteUrl(url_), .file = this}, stop_.get_token());
+      Transfer({.url = Common::CompleteUrl(url_), .total_limit = kAsLongAsBytesMove, .file = this},
+               stop_.get_token());
   if (result.proxy_failed) ORVA_LOG(kError, "[OrvaHttpTask][Execute] Set curl proxy failed");
   return result;
 }
@@ -152,18 +155,19 @@ int32_t OrvaHttpTask::FinishFile() {
   const bool is_synced = platform::SyncToDisk({part});
   lock.lock();
   if (state_ == kStopped) return CURLE_ABORTED_BY_CALLBACK;
-  const bool is_in_place = is_synced && file_->file.Close() && file_->replacement.TakePlace();
+  // The file is still open here: another download to the same place removes those that are not.
+  const bool is_in_place = is_synced && file_->replacement.TakePlace() && file_->file.Close();
   lock.unlock();
   if (is_in_place && platform::SyncNamesOf({part})) return CURLE_OK;
   return ORVA_FAIL(CURLE_WRITE_ERROR, "[OrvaHttpTask][SaveData] Write file fail: {}.", LastError());
 }
 
 void OrvaHttpTask::NotifyRlt(int32_t result) {
-  uint32_t size = 0;
+  uint64_t size = 0;
   {
     std::lock_guard lock(lock_);
     file_.reset();  // removes one that is not whole
-    size = Capped(bytes_written_);
+    size = bytes_written_;
   }
   ORVA_LOG(kTrace, "[OrvaHttpTask][NotifyRlt]Call :{},", result);
   if (const std::shared_ptr<IDLEvent> sink = sink_.lock()) {
@@ -186,7 +190,8 @@ bool OrvaHttpTask::OnReceived(uint64_t received, uint64_t total) {
   const std::shared_ptr<IDLEvent> sink = sink_.lock();
   if (!sink) return false;
   const uint64_t speed = received / std::max<uint64_t>(UsedTime(), 1);  // bytes a millisecond
-  sink->OnProgress(task_id_, Capped(received), Capped(total), Capped(speed));
+  constexpr uint64_t kMostSpeed = std::numeric_limits<uint32_t>::max();
+  sink->OnProgress(task_id_, received, total, static_cast<uint32_t>(std::min(speed, kMostSpeed)));
   return true;
 }
 
@@ -209,7 +214,7 @@ bool OrvaHttpTask::SaveData(std::string_view bytes) {
 bool OrvaHttpTask::CheckFile() {
   if (file_) return true;
   CheckSaveDir();
-  file_.emplace(platform::PathText::AsSpelt(platform::RealPath(save_path_)));
+  file_.emplace(PlaceOf(save_path_));
   auto file = platform::File::Open(file_->replacement.path(), platform::Access::kWrite,
                                    platform::Share::kRead, platform::Disposition::kCreateNew);
   if (!file) {

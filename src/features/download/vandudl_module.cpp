@@ -3,7 +3,7 @@
 #include "base/log.h"
 #include "base/path.h"
 #include "core/common_info.h"
-#include "platform/module.h"
+#include "platform/ownership.h"
 
 namespace pelmo {
 namespace {
@@ -14,47 +14,71 @@ constexpr std::string_view kInPlatform = "/gosk/Vandu/VanduDL/VanduDL.dll";
 
 std::string In(int folder, std::string_view path) { return GetModulePathPart(folder).append(path); }
 
-/// Loads the download library from `path`, else from this library's folder, where most games have
-/// it.
-platform::Module Load(const std::string& path) {
-  platform::Module module = platform::Module::Load(path);
+auto* FindCreate(const platform::Module& module) {
+  return module.Find<Vandu::CreateDownloadObjectFunction>(Vandu::kCreateDownloadObject);
+}
+
+/// Answers none also for a file that is no download library.
+platform::Module LoadEngine(const std::string& path) {
+  const platform::Module module = platform::Module::Load(path);
+  return FindCreate(module) != nullptr ? module : platform::Module();
+}
+
+}  // namespace
+
+/// The path that the game has named, or the platform's client with its folder. Empty when neither
+/// has.
+std::string Vandudl_module::NamedPath() const {
+  if (!explicit_path_.empty()) return explicit_path_;
+  const std::string platform = CommonInfo::Instance().GetWStringValue(FolderKey::kPlatformFolder);
+  return platform.empty() ? platform : platform + std::string(kInPlatform);
+}
+
+/// Loads the download library: the one that was named, else that of a platform around the game,
+/// else the one that most games have beside themselves or beside this library.
+platform::Module Vandudl_module::Load() const {
+  const std::string named = NamedPath();
+  const std::string path = named.empty() ? In(kProcessFolder, "/../..").append(kInPlatform) : named;
+  ORVA_LOG(kError, "[Vandudl_module::init] vandudl path: {}", path);
+  platform::Module module;
+  if (!named.empty()) {
+    module = platform::Module::Load(path);
+  } else if (platform::IsSafeFromOthers(path)) {  // a game may lie below a folder of many users
+    module = LoadEngine(path);
+  }
   if (module) return module;
+
   ORVA_LOG(kError, "cannot load vandudl.dll! Try current path");
   for (int folder : {kProcessFolder, kLibraryFolder}) {
     const std::string other_path = In(folder, kBesideProgram);
     ORVA_LOG(kTrace, "[Vandudl_module::init] vandudl path: {}", other_path);
-    module = platform::Module::Load(other_path);
+    module = LoadEngine(other_path);
     if (module) return module;
   }
   return ORVA_FAIL(module, "[Vandudl_module::init] cannot load vandudl.dll!!!!");
 }
 
-}  // namespace
-
-std::string Vandudl_module::FirstPath() const {
-  if (!explicit_path_.empty()) return explicit_path_;
-  const std::string platform = CommonInfo::Instance().GetWStringValue(FolderKey::kPlatformFolder);
-  return platform.empty() ? In(kProcessFolder, "/../..").append(kInPlatform)
-                          : platform + std::string(kInPlatform);
-}
-
 Vandu::IDownloadObject* Vandudl_module::GetDownloader() {
-  if (!downloader_) downloader_ = Start();
+  if (!downloader_) {
+    downloader_ = Start();
+    proxy_.reset();
+    UpdateProxy();
+  }
   return downloader_.get();
 }
 
-Vandudl_module::Downloader Vandudl_module::Start() const {
-  const std::string path = FirstPath();
-  ORVA_LOG(kError, "[Vandudl_module::init] vandudl path: {}", path);
-  const platform::Module module = Load(path);
+Vandudl_module::Downloader Vandudl_module::Start() {
+  const platform::Module module = Load();
   if (!module) return nullptr;
 
-  const auto create =
-      module.Find<Vandu::CreateDownloadObjectFunction>(Vandu::kCreateDownloadObject);
+  const auto create = FindCreate(module);
   Downloader downloader(create != nullptr ? create() : nullptr);
   if (!downloader) {
     return ORVA_FAIL(nullptr, "[Vandudl_module::init] cannot create download object");
   }
+  set_proxy_ = module.Find<Vandu::SetDownloadProxyFunction>(Vandu::kSetDownloadProxy);
+  handler_->SetEngine(downloader.get(),
+                      module.Find<Vandu::GetReportedSizesFunction>(Vandu::kGetReportedSizes));
   downloader->SetCallBack(handler_.get());
   const Vandu::VanduDlInitBlock block{.init_value = init_value_};
   if (downloader->Init(&block) == 0) return ORVA_FAIL(nullptr, "cannot init vandudl");
@@ -110,6 +134,15 @@ bool Vandudl_module::SetSpeedLimit(uint32_t limit) {
 
 bool Vandudl_module::SetTaskSpeedLimit(uint32_t task, uint32_t limit) {
   return IsLoaded() && downloader_->SetTaskSpeedLimit(task, limit) == 1;
+}
+
+void Vandudl_module::UpdateProxy() {
+  const std::optional<ProxyInfo> info = GetProxyInfo();
+  if (!downloader_ || set_proxy_ == nullptr || info == proxy_) return;
+  proxy_ = info;
+  const ProxyInfo proxy = info.value_or(ProxyInfo());
+  set_proxy_(downloader_.get(), proxy.Address().c_str(), proxy.user_name.c_str(),
+             proxy.password.c_str());
 }
 
 }  // namespace pelmo

@@ -3,17 +3,20 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
-#include "download/download_engine.h"
+#include "download/event_handler.h"
+#include "http/transfer_settings.h"
+#include "platform/module.h"
 
 namespace pelmo {
 
 class Vandudl_module final : public IDownloadEngine {
  public:
   /// `handler` is called on the library's own threads.
-  explicit Vandudl_module(std::shared_ptr<Vandu::IDownloadCallBack> handler)
+  explicit Vandudl_module(std::shared_ptr<Download_event_handler> handler)
       : handler_(std::move(handler)) {}
   ~Vandudl_module() { uninit(); }
 
@@ -28,6 +31,8 @@ class Vandudl_module final : public IDownloadEngine {
   /// again.
   bool SetSpeedLimit(uint32_t limit);
   bool SetTaskSpeedLimit(uint32_t task, uint32_t limit);
+  /// Tells a running library which proxy to use, if that has changed. Must be called regularly.
+  void UpdateProxy();
 
   /// Stops the library and all its transfers. It is started again when it is next needed.
   void uninit();
@@ -44,11 +49,14 @@ class Vandudl_module final : public IDownloadEngine {
   using Downloader = std::unique_ptr<Vandu::IDownloadObject, Releaser>;
 
   Vandu::IDownloadObject* GetDownloader();
-  Downloader Start() const;
-  std::string FirstPath() const;
+  Downloader Start();
+  platform::Module Load() const;
+  std::string NamedPath() const;
 
-  const std::shared_ptr<Vandu::IDownloadCallBack> handler_;
+  const std::shared_ptr<Download_event_handler> handler_;
   Downloader downloader_;
+  Vandu::SetDownloadProxyFunction* set_proxy_ = nullptr;  // null where the library has none
+  std::optional<ProxyInfo> proxy_;                        // as the library knows it
   uint32_t init_value_ = 0;
   uint32_t speed_limit_ = 0;
   std::string explicit_path_;

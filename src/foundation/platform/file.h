@@ -54,6 +54,9 @@ class KnownNames {
 
 /// The path as the system wants it: "/" between names, existing names in their true spelling.
 std::string SystemPath(const PathText& path);
+/// The same for a file that is to be made under exactly the name that was asked for: an existing
+/// file whose name differs in letter case is another one. Only the folder may be spelt in any way.
+std::string SystemPathOfNew(const PathText& path);
 /// The opposite of `SystemPath`: a path with "\" between names.
 std::string PortablePath(std::string_view system_path);
 /// Where a path leads behind all links. What is missing stays as it was asked for.

@@ -133,6 +133,13 @@ std::string SystemPath(const PathText& text) {
   return found;
 }
 
+std::string SystemPathOfNew(const PathText& text) {
+  const std::string path = WithPlainSeparators(text.utf8());
+  const size_t name = path.rfind('/');
+  if (name == path.npos || name == 0) return path;
+  return SystemPath(path.substr(0, name)) + path.substr(name);
+}
+
 std::string PortablePath(std::string_view system_path) {
   std::string path(system_path);
   std::ranges::replace(path, '/', '\\');

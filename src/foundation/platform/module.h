@@ -11,6 +11,7 @@ namespace pelmo::platform {
 
 class Module {
  public:
+  Module() = default;  // none
   /// Finds a shared object that the process has loaded already, by its file name in any case.
   static Module FindLoaded(std::string_view file_name);
   /// Loads a shared object. Its exported names are not used to link others.

@@ -5,7 +5,11 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cinttypes>
 #include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <functional>
 #include <utility>
 
 #include "platform/file_descriptor.h"
@@ -16,14 +20,24 @@ namespace {
 
 constexpr std::string_view kBegin = ".~", kEnd = ".tmp";
 
+std::string FolderOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
+
+std::string SixteenDigits(uint64_t number) {
+  char digits[17];
+  std::snprintf(digits, sizeof digits, "%016" PRIx64, number);
+  return digits;
+}
+
+/// The first half of the names of all new files for `path`, the same in each process.
+std::string BeginningFor(const std::string& path) {
+  const std::string name = path.substr(path.rfind('/') + 1);
+  return std::string(kBegin) + SixteenDigits(std::hash<std::string>()(name));
+}
+
 std::string NewNameBeside(const std::string& path) {
-  constexpr char kDigits[] = "0123456789abcdef";
-  std::string name = path.substr(0, path.rfind('/') + 1).append(kBegin);
-  for (const uint8_t byte : NewGuid()) {
-    name += kDigits[byte >> 4];
-    name += kDigits[byte & 15];
-  }
-  return name.append(kEnd);
+  uint64_t number = 0;
+  std::memcpy(&number, NewGuid().data(), sizeof number);
+  return FolderOf(path) + BeginningFor(path) + SixteenDigits(number).append(kEnd);
 }
 
 /// Gives the new file the rights of the old one, and a later time: programs that watch the time of
@@ -46,6 +60,18 @@ bool TakeOver(const char* path, const struct stat& old) {
 bool IsReplacement(std::string_view name) {
   return name.size() == kBegin.size() + 32 + kEnd.size() && name.starts_with(kBegin) &&
          name.ends_with(kEnd);
+}
+
+void RemoveLeftReplacements(const PathText& place) {
+  const std::string path = SystemPath(place), folder = FolderOf(path), begin = BeginningFor(path);
+  std::error_code error;
+  std::filesystem::directory_iterator entry(folder.empty() ? "." : folder, error);
+  for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
+    const std::string name = entry->path().filename();
+    if (name.starts_with(begin) && IsReplacement(name)) {
+      DeleteFile(PathText::AsSpelt(folder + name));
+    }
+  }
 }
 
 Replacement::Replacement(const PathText& place)

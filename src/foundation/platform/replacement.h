@@ -12,6 +12,8 @@ namespace pelmo::platform {
 /// Whether a file's name is one that `Replacement` gives to files that have not taken their place
 /// yet. Such a file that no process has open was left by one that was killed.
 bool IsReplacement(std::string_view name);
+/// Removes such files that were to replace `place`. One that a process has open stays.
+void RemoveLeftReplacements(const PathText& place);
 
 class Replacement {
  public:

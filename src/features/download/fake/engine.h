@@ -16,11 +16,13 @@ class FakeEngine final : public Vandu::IDownloadObject {
   std::vector<std::string> refused;  // "start"
   Vandu::IDownloadCallBack* call_back = nullptr;
   std::uint32_t last_task = 0;
-  bool is_quick = false;  // files are there as soon as they are asked for
+  bool is_quick = false;   // files are there as soon as they are asked for
+  std::uint64_t size = 0;  // if set, that of every file, however large
 
   bool Was(const std::string& call) const {
     return std::find(calls.begin(), calls.end(), call) != calls.end();
   }
+  void SetProxy(const std::string& proxy) { calls.push_back("proxy " + proxy); }
   /// How many calls begin like this.
   long Count(const std::string& beginning) const {
     return std::count_if(calls.begin(), calls.end(), [&](const std::string& call) {
