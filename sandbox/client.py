@@ -43,7 +43,7 @@ COPY_DATA, CLIENT_STARTED = 74, 0x401
 TEXT_KEY = b"7.06060608080820"
 FIRST_GAME_PIPE = 1_500_000_000
 ABOUT_MODS = "user_space_message", "show_userspace_tips"
-NO_PAGES = 1010001  # the client shows none in windows
+NO_WINDOW = 1010001  # the client shows neither pages nor text in windows
 
 ACCOUNT = {"err_code": "0", "pelmo_id": "900001", "orva_id": "700001", "nick_name": "Ada",
            "head_pic": "/pictures/ada.png"}  # of the servers
@@ -177,7 +177,8 @@ class Game(threading.Thread):
             threading.Thread(target=self.watch_reviews, args=(mods,), daemon=True).start()
             while package := pipe.receive():
                 report("package", cmd=package["cmd"], **{part: package[part] for part in ABOUT_MODS if part in package})
-                pipe.answer_page_request(package, NO_PAGES)
+                pipe.answer_page_request(package, NO_WINDOW)
+                self.refuse_text_window(pipe, package)
                 mods.take(package)
                 if "cs_protocol_request" in package:
                     threading.Thread(target=self.relay, args=(pipe, package["cs_protocol_request"]), daemon=True).start()
@@ -185,6 +186,11 @@ class Game(threading.Thread):
                     content.take(package)
         except OSError:
             pass
+
+    def refuse_text_window(self, pipe, package):
+        if package.get("show_soft_keyboard", {}).get("is_show"):
+            pipe.send(cmd="ORVA_TG_CROSS_SOFT_KEYBOARD_INPUT_RESULT",
+                      soft_keyboard_input_result={"game_id": self.game_id, "result": NO_WINDOW})
 
     def watch_reviews(self, mods):
         """The servers do not tell when a review begins or ends."""

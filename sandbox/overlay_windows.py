@@ -204,4 +204,4 @@ class Candidates(Window):
                                        sum(self.BESIDE_WORD + self.LETTER * len(word) for word in words))
             self.run(overlay_pages.show_candidates(typed, words))
             self.tell("place", left=self.place[0], top=self.place[1], width=width, height=self.HEIGHT)
-            self.tell("show", visible=bool(words))
+            self.tell("show", visible=bool(words or typed))

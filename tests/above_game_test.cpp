@@ -483,6 +483,27 @@ TEST_F(AboveGame, PagesGoWithTheProcessThatHasOpenedThem) {
   EXPECT_TRUE(see(0));
 }
 
+TEST_F(AboveGame, WindowsCloseWhenAnOverlayThatStoodStillIsBack) {
+  OpenPage(1, "/web/shop.html");
+  EXPECT_EQ(Created(), kSuccess);
+  ASSERT_TRUE(PumpUntil([] { return IsSeen("Shop"); }, OrvaFireEvents));
+  GameMessage text = TextRequest();
+  Send(text);
+  ASSERT_TRUE(Await(ORVA_TG_CROSS_SHOW_SOFT_KEYBOARD_RESULT));
+  kill(static_cast<pid_t>(OverlayProcess()), SIGSTOP);
+  for (int i = 0; i < 30; ++i) Navigate(1, servers.Url("/web/shop.html"));  // it has room for 22
+  text.mutable_show_soft_keyboard()->set_is_show(0);
+  Send(text);
+  ClosePage(1);
+  ClosePage(99);
+  const auto answer = Await(ORVA_TG_CLOSE_BROWSER_RESPONSE);
+  ASSERT_TRUE(answer);
+  EXPECT_EQ(answer->close_browser_response().browser_id(), 99u) << "there is no such page";
+  kill(static_cast<pid_t>(OverlayProcess()), SIGCONT);
+  EXPECT_EQ(Closed(), kSuccess);
+  EXPECT_TRUE(PumpUntil([] { return !IsSeen("Shop") && !IsSeen("Enter text"); }, OrvaFireEvents));
+}
+
 TEST_F(AboveGame, TheGameHearsOfTheEndOfTheOverlay) {
   OpenPage(7, "/web/shop.html");
   EXPECT_EQ(Created(), kSuccess);
@@ -494,6 +515,9 @@ TEST_F(AboveGame, TheGameHearsOfTheEndOfTheOverlay) {
   EXPECT_TRUE(PumpUntil([] { return !IsSeen("Shop"); }, OrvaFireEvents));
   OpenPage(8, "/web/shop.html");
   EXPECT_EQ(Created(), kFailure) << "at once";
+  Send(TextRequest());
+  EXPECT_TRUE(Await(ORVA_TG_CROSS_SOFT_KEYBOARD_INPUT_RESULT))
+      << "the platform's program doesn't show one either";
 
   Order("overlay");
   OpenPage(9, "/web/shop.html");

@@ -27,15 +27,15 @@ namespace {
 using namespace ::orva::orva_game_protocol;
 
 constexpr uint64_t kGame = 2000123, kPlayer = 700001;
-constexpr uint32_t kUsKeyboard = 0x804;
+constexpr uint32_t kPlainKeyboard = 0x804;
 constexpr int kAttempts = 20;  // on a busy machine the input method may be too late for a key
 
 Program* platform_program = nullptr;
 
 // The platform's process
 
-/// The platform's program. It answers a request for a text window at once, as if the player had
-/// filled it in.
+/// The platform's program. It answers a request for a text window at once, and shows each but the
+/// one for "nothing".
 class Platform final : public IOrvaPlatformSideListener {
  public:
   void OnGamePackage(OrvaGameID, uint32_t, const OrvaBaseString& bytes) override {
@@ -48,7 +48,8 @@ class Platform final : public IOrvaPlatformSideListener {
     OrvaGameMessage shown;
     shown.set_cmd(ORVA_TG_CROSS_SHOW_SOFT_KEYBOARD_RESULT);
     shown.mutable_show_soft_keyboard_response()->set_game_id(kGame);
-    shown.mutable_show_soft_keyboard_response()->set_result(0);
+    const bool is_refused = package.show_soft_keyboard().original_text() == "nothing";
+    shown.mutable_show_soft_keyboard_response()->set_result(is_refused ? 1 : 0);
     shown.mutable_show_soft_keyboard_response()->set_wnd_handler(1);
     Send(shown);
   }
@@ -134,6 +135,7 @@ class TextInput : public testing::Test, public IOrvaEvent {
   }
 
   void SetUp() override {
+    ASSERT_TRUE(Until([] { return languages_.GetCurrentInputLanguage() != 0; }));
     ASSERT_TRUE(Until([this] { return window_.has_keyboard(); }));
     ASSERT_TRUE(Until([] { return NamedPipeMgr::Instance().IsPipeAvailable(0); }));
     ASSERT_TRUE(Until([] { return languages_.GetInputLanguageCount() > 0; }));
@@ -209,7 +211,7 @@ class TextInput : public testing::Test, public IOrvaEvent {
       window_.TakeKeys();
       Type("type --delay 50 " + letters);
       const auto has_missed_one = [this] { return !WithoutLoneReleases(window_.keys()).empty(); };
-      AwaitSoon([&] { return (key = KeyOf(text)) != 0 || has_missed_one(); });
+      AwaitSoon([&] { return (key = KeyOf(letters, text)) != 0 || has_missed_one(); });
       if (key == 0) GiveUpText();
     }
     ASSERT_NE(key, 0) << JsonValueToString(composition_);
@@ -224,8 +226,10 @@ class TextInput : public testing::Test, public IOrvaEvent {
   }
 
   /// 0 until all letters have come.
-  int KeyOf(std::string_view text) const {
-    if (composition_["composition_text"].asString() != text) return 0;
+  int KeyOf(const std::string& letters, std::string_view text) const {
+    std::string typed = composition_["composition_text"].asString();
+    std::erase(typed, ' ');  // between syllables
+    if (typed != letters) return 0;
     int key = 0;
     for (const Json::Value& candidate : composition_["candidate_list"]) {
       ++key;
@@ -309,7 +313,7 @@ TEST_F(TextInput, LeavesOtherKeysToTheGamePressedAndReleased) {
   ASSERT_TRUE(Until([this] { return window_.keys().ends_with("-5"); }));
   EXPECT_THAT(window_.TakeKeys(), ::testing::MatchesRegex("(\\+5-5)+"));
 
-  Choose(kUsKeyboard);
+  Choose(kPlainKeyboard);
   Type("key a");
   EXPECT_TRUE(Until([this] { return window_.keys() == "+a-a"; })) << window_.keys();
 }
@@ -348,7 +352,48 @@ TEST_F(TextInput, EndsWithTheWindowAndBeginsWithTheNextOne) {
   }
 }
 
+std::string ChosenOnTheDesktop() {
+  FILE* answer = popen("ibus engine 2>&1", "r");
+  std::string engine;
+  for (int c; (c = std::fgetc(answer)) != EOF && c != '\n';) engine += static_cast<char>(c);
+  pclose(answer);
+  return engine;
+}
+
+TEST_F(TextInput, GivesThePlayerBackWhatWasChosenBefore) {
+  const auto is_chosen = [this](std::string_view engine) {
+    return Until([&] { return ChosenOnTheDesktop() == engine; });
+  };
+  ASSERT_EQ(std::system("ibus engine xkb:fr::fra"), 0);
+  ASSERT_TRUE(Until([] { return languages_.GetCurrentInputLanguage() == kPlainKeyboard; }));
+  Choose(Pinyin());
+  for (int capture = 0; capture < 2; ++capture) {
+    ASSERT_EQ(helper_.EnableMultiLanguagesInput(true, {}), kSuccess);
+    EXPECT_TRUE(is_chosen("libpinyin")) << "the game's choice counts again";
+    helper_.EnableMultiLanguagesInput(false, {});
+    EXPECT_TRUE(is_chosen("xkb:fr::fra"));
+  }
+  ASSERT_EQ(helper_.EnableMultiLanguagesInput(true, {}), kSuccess);
+  ASSERT_TRUE(is_chosen("libpinyin"));
+  Choose(kPlainKeyboard);
+  EXPECT_EQ(ChosenOnTheDesktop(), "xkb:fr::fra") << "the player's own";
+
+  Choose(Pinyin());
+  ASSERT_EQ(std::system("ibus engine xkb:be::fra"), 0);
+  ASSERT_TRUE(Until([] { return languages_.GetCurrentInputLanguage() == kPlainKeyboard; }));
+  helper_.EnableMultiLanguagesInput(false, {});
+  ASSERT_EQ(helper_.EnableMultiLanguagesInput(true, {}), kSuccess);
+  ASSERT_TRUE(is_chosen("libpinyin"));
+  helper_.EnableMultiLanguagesInput(false, {});
+  EXPECT_TRUE(is_chosen("xkb:be::fra")) << "the player has changed it meanwhile";
+}
+
 TEST_F(TextInput, AsksThePlatformForAWindowAndTakesWhatStandsInIt) {
+  EXPECT_EQ(helper_.ShowTextInputWindow({.content = std::string(2048, 'x').c_str()}),
+            kErrorInvalidParam);
+  ASSERT_EQ(helper_.ShowTextInputWindow({.content = "nothing"}), kSuccess);
+  EXPECT_TRUE(Until([] { return !OrvaImeInput::Instance().is_enabled(); }))
+      << "the game has its keys back";
   ASSERT_EQ(helper_.ShowTextInputWindow({.content = "Grüße"}), kSuccess);
   ASSERT_TRUE(Until([] { return platform_program->Heard("original_text"); }));
   EXPECT_TRUE(Until([this] { return helper_.EnableMultiLanguagesInput(false, {}) != kSuccess; }))
@@ -368,7 +413,7 @@ TEST_F(TextInput, AsksThePlatformForAWindowAndTakesWhatStandsInIt) {
 }
 
 TEST_F(TextInput, ChangesTheLanguageWhenThePlatformAsksForIt) {
-  for (const uint32_t language : {Pinyin(), kUsKeyboard}) {
+  for (const uint32_t language : {Pinyin(), kPlainKeyboard}) {
     platform_program->Say("language " + std::to_string(language));
     EXPECT_TRUE(Until([&] { return languages_.GetCurrentInputLanguage() == language; }));
   }

@@ -32,26 +32,37 @@ Keys::Keys(Display* display) : display_(display), method_([this] { Update(); }) 
 }
 
 void Keys::Capture(Window window) {
-  Release();
+  LeaveWindow();
   window_ = window;
   XSelectInput(display_, window, FocusChangeMask | StructureNotifyMask);
   XWindowAttributes attributes;
-  if (!XGetWindowAttributes(display_, window, &attributes)) {
-    window_ = 0;
-    return Send("gone", Json::objectValue);
-  }
+  if (!XGetWindowAttributes(display_, window, &attributes)) return EndWithWindow();
   UpdateFocus();
   Update();
-  method_.TellEngine();
+  method_.SelectAgain();
+  if (!method_.IsSelecting()) method_.TellEngine();
 }
 
 void Keys::Release() {
+  LeaveWindow();
+  method_.GiveBack();
+}
+
+void Keys::LeaveWindow() {
   if (window_ == 0) return;
   if (grabs_) XUngrabKey(display_, AnyKey, AnyModifier, window_);
   XSelectInput(display_, window_, 0);
   window_ = 0;
   grabs_ = false;
   method_.SetFocus(false);
+}
+
+void Keys::EndWithWindow() {
+  window_ = 0;
+  grabs_ = false;
+  method_.SetFocus(false);
+  method_.GiveBack();
+  Send("gone", Json::objectValue);
 }
 
 void Keys::Update() {
@@ -77,10 +88,7 @@ void Keys::Dispatch() {
       const int mode = event.xfocus.mode;  // taking a key causes focus events of another mode
       if (mode != NotifyGrab && mode != NotifyUngrab) UpdateFocus();
     } else if (event.type == DestroyNotify && event.xdestroywindow.window == window_) {
-      window_ = 0;
-      grabs_ = false;
-      method_.SetFocus(false);
-      Send("gone", Json::objectValue);
+      EndWithWindow();
     }
   }
 }

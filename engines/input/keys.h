@@ -16,12 +16,17 @@ class Keys {
   explicit Keys(Display* display);
 
   void Capture(Window window);
+  /// Also gives the player back the input method that he had before the game's choice.
   void Release();
   void Select(const std::string& engine) { method_.Select(engine); }
+  /// Whether IBus still has to carry out a choice of input method.
+  bool IsSelecting() const { return method_.IsSelecting(); }
   /// Handles what the X server has sent.
   void Dispatch();
 
  private:
+  void LeaveWindow();
+  void EndWithWindow();
   void Update();
   void UpdateFocus();
   void OnKey(const XKeyEvent& event);

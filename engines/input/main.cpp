@@ -10,6 +10,7 @@
 #include <sys/socket.h>
 
 #include <cerrno>
+#include <csignal>
 #include <deque>
 #include <memory>
 #include <string>
@@ -123,6 +124,9 @@ bool IsBehind() { return !Waiting().empty(); }
 }  // namespace input
 
 int main() {
+  // What ends the game's group of processes, such as Ctrl+C in a terminal, comes here too. This
+  // program ends a moment after the game: the player first gets back his own input method.
+  for (const int number : {SIGHUP, SIGINT, SIGTERM}) std::signal(number, SIG_IGN);
   Display* display = XOpenDisplay(nullptr);
   if (display == nullptr) {
     g_printerr("orva-input: there is no screen\n");
@@ -135,4 +139,6 @@ int main() {
   g_unix_fd_add(input::kSocket, kReadable, input::OnPacket, &keys);
   input::DisplaySource::Add(display, &keys);
   ibus_main();
+  keys.Release();  // a game that was killed hasn't asked for that
+  while (keys.IsSelecting()) g_main_context_iteration(nullptr, TRUE);
 }

@@ -16,7 +16,8 @@ constexpr int kStartLimit = 10'000;  // some have to be started first
 
 bool IsLayout(std::string_view engine) { return engine.substr(0, 4) == "xkb:"; }
 
-/// The input methods that the player has chosen in IBus's settings; none for a new user.
+/// The input methods and layouts that the player has chosen in IBus's settings; none for a new
+/// user.
 std::vector<std::string> PreloadedEngines() {
   constexpr const char* kSchema = "org.freedesktop.ibus.general";
   std::vector<std::string> names;
@@ -33,11 +34,18 @@ std::vector<std::string> PreloadedEngines() {
   return names;
 }
 
-/// Tells the library which engines a game can offer: Chinese input methods, and keyboard layouts.
-void TellEngines(IBusBus* bus) {
+std::string PreloadedLayout() {
+  const std::vector<std::string> preloaded = PreloadedEngines();
+  const auto layout = std::find_if(preloaded.begin(), preloaded.end(), IsLayout);
+  return layout != preloaded.end() ? *layout : "xkb:us::eng";
+}
+
+/// Tells the library which engines a game can offer: Chinese input methods, and the player's own
+/// keyboard layout.
+void TellEngines(IBusBus* bus, const std::string& layout) {
   const std::vector<std::string> preloaded = PreloadedEngines();
   const auto is_offered = [&](const char* name, std::string_view language) {
-    if (std::string_view(name) == "xkb:us::eng") return true;
+    if (name == layout) return true;
     return !IsLayout(name) && language.substr(0, 2) == "zh" &&
            (preloaded.empty() ||
             std::find(preloaded.begin(), preloaded.end(), name) != preloaded.end());
@@ -58,19 +66,20 @@ void TellEngines(IBusBus* bus) {
   Send("engines", std::move(values));
 }
 
-void TellText(const char* event, const char* text) {
+void TellText(const char* event, const std::string& text) {
   Json::Value values;
   values["text"] = text;
   Send(event, std::move(values));
 }
 
-void OnCommit(IBusInputContext*, IBusText* text) { TellText("result", ibus_text_get_text(text)); }
-
-void OnComposition(IBusInputContext*, IBusText* text, guint, gboolean visible) {
-  TellText("composition", visible ? ibus_text_get_text(text) : "");
+/// Input methods show with a sign of their own where the cursor stands among the letters.
+std::string WithoutCursor(std::string text) {
+  for (const std::string_view sign : {"|", "\u2038"}) {
+    if (const size_t found = text.find(sign); found != text.npos) text.erase(found, sign.size());
+  }
+  text.erase(text.find_last_not_of(' ') + 1);
+  return text;
 }
-
-void OnHideComposition(IBusInputContext*) { TellText("composition", ""); }
 
 void OnCandidates(IBusInputContext*, IBusLookupTable* table, gboolean visible) {
   Json::Value values;
@@ -102,14 +111,20 @@ Method::Method(std::function<void()> on_change)
 
 void Method::Connect() {
   if (context_ != nullptr) return;
-  TellEngines(bus_);
   CreateContext();
-  const auto on_engine = +[](GObject* bus, GAsyncResult* result, gpointer self) {
-    IBusEngineDesc* engine =  // none until the player has chosen one
+  if (context_ == nullptr) return;
+  layout_ = PreloadedLayout();
+  const auto on_engine = +[](GObject* bus, GAsyncResult* result, gpointer data) {
+    auto* self = static_cast<Method*>(data);
+    IBusEngineDesc* engine =
         ibus_bus_get_global_engine_async_finish(IBUS_BUS(bus), result, nullptr);
-    if (engine == nullptr) return;
-    static_cast<Method*>(self)->SetEngine(ibus_engine_desc_get_name(engine));
-    g_object_unref(engine);
+    // Until the player has chosen something, there is only the keyboard.
+    const std::string name = engine != nullptr ? ibus_engine_desc_get_name(engine) : self->layout_;
+    if (engine != nullptr) g_object_unref(engine);
+    if (self->context_ == nullptr) return;
+    if (self->engine_.empty())
+      self->SetEngine(name.c_str());  // else a signal was faster, and newer
+    TellEngines(self->bus_, self->layout_);
   };
   ibus_bus_get_global_engine_async(bus_, kStartLimit, nullptr, on_engine, this);
 }
@@ -117,12 +132,25 @@ void Method::Connect() {
 void Method::CreateContext() {
   context_ = ibus_bus_create_input_context(bus_, "orva");
   if (context_ == nullptr) return;
-  ibus_input_context_set_capabilities(
-      context_, IBUS_CAP_PREEDIT_TEXT | IBUS_CAP_LOOKUP_TABLE | IBUS_CAP_FOCUS);
+  // What isn't named here, the input method's own panel shows, in a corner of the screen.
+  ibus_input_context_set_capabilities(context_, IBUS_CAP_PREEDIT_TEXT | IBUS_CAP_AUXILIARY_TEXT |
+                                                    IBUS_CAP_LOOKUP_TABLE | IBUS_CAP_FOCUS);
+  const auto on_commit =
+      +[](IBusInputContext*, IBusText* text, Method* self) { self->OnCommit(text); };
+  const auto on_composition = +[](IBusInputContext*, IBusText* text, guint, gboolean is_visible,
+                                  Method* self) { self->OnComposition(text, is_visible); };
+  const auto on_letters = +[](IBusInputContext*, IBusText* text, gboolean is_visible,
+                              Method* self) { self->OnLetters(text, is_visible); };
+  const auto hide_composition =
+      +[](IBusInputContext*, Method* self) { self->OnComposition(nullptr, false); };
+  const auto hide_letters =
+      +[](IBusInputContext*, Method* self) { self->OnLetters(nullptr, false); };
   const std::pair<const char*, GCallback> signals[] = {
-      {"commit-text", G_CALLBACK(OnCommit)},
-      {"update-preedit-text", G_CALLBACK(OnComposition)},
-      {"hide-preedit-text", G_CALLBACK(OnHideComposition)},
+      {"commit-text", G_CALLBACK(on_commit)},
+      {"update-preedit-text", G_CALLBACK(on_composition)},
+      {"hide-preedit-text", G_CALLBACK(hide_composition)},
+      {"update-auxiliary-text", G_CALLBACK(on_letters)},
+      {"hide-auxiliary-text", G_CALLBACK(hide_letters)},
       {"update-lookup-table", G_CALLBACK(OnCandidates)},
       {"hide-lookup-table", G_CALLBACK(OnHideCandidates)}};
   for (const auto& [name, handler] : signals) g_signal_connect(context_, name, handler, this);
@@ -133,13 +161,15 @@ void Method::Disconnect() {
   if (context_ == nullptr) return;
   late_keys_ = 0;
   g_object_unref(std::exchange(context_, nullptr));
-  TellText("composition", "");
-  Send("candidates", Json::objectValue);
+  DropComposition();
+  given_.clear();  // the next IBus begins with what the player has set up
   SetEngine("");
 }
 
 void Method::SetEngine(const char* name) {
+  if (engine_ == name) return;
   engine_ = name;
+  if (IsLayout(engine_)) layout_ = engine_;
   TellEngine();
   on_change_();
 }
@@ -160,6 +190,53 @@ void Method::SetFocus(bool has_focus) {
   if (context_ == nullptr) return;
   has_focus ? ibus_input_context_focus_in(context_) : ibus_input_context_focus_out(context_);
 }
+
+// Composition
+
+/// The composition of some input methods is the typed letters, that of others a guess at the text.
+/// The latter send the letters as well, as a text of their own (`OnLetters`).
+void Method::OnComposition(IBusText* text, bool is_visible) {
+  if (!is_visible && composition_.empty() && letters_.empty()) return;
+  composition_ = is_visible ? ibus_text_get_text(text) : "";
+  if (!is_visible) letters_.clear();  // where some are left, they are sent after this
+  OnNewText();
+}
+
+void Method::OnLetters(IBusText* text, bool is_visible) {
+  if (!is_visible && letters_.empty()) return;
+  letters_ = is_visible ? WithoutCursor(ibus_text_get_text(text)) : "";
+  OnNewText();
+}
+
+/// Tells the library what is being written, after a pause: the letters come a moment later than the
+/// guess that belongs to them, which would be shown in their place until then.
+void Method::OnNewText() {
+  constexpr guint kPause = 5;  // ms
+  if (is_telling_) return;
+  is_telling_ = true;
+  const auto tell = +[](gpointer data) -> gboolean {
+    auto* self = static_cast<Method*>(data);
+    self->is_telling_ = false;
+    TellText("composition", self->letters_.empty() ? self->composition_ : self->letters_);
+    return G_SOURCE_REMOVE;
+  };
+  g_timeout_add(kPause, tell, this);
+}
+
+void Method::OnCommit(IBusText* text) {
+  composition_.clear();  // it has become this text
+  letters_.clear();
+  TellText("result", ibus_text_get_text(text));
+}
+
+void Method::DropComposition() {
+  composition_.clear();
+  letters_.clear();
+  OnNewText();
+  Send("candidates", Json::objectValue);
+}
+
+// Keys
 
 /// A key that the input method looks at.
 struct Method::Question {
@@ -197,8 +274,7 @@ void Method::Show(const Key& key, std::function<void(bool)> answer) {
 void Method::BeginToIgnore(IBusInputContext* context) {
   if (context != context_ || late_keys_++ > 0) return;
   g_signal_handlers_block_matched(context_, G_SIGNAL_MATCH_DATA, 0, 0, nullptr, nullptr, this);
-  TellText("composition", "");
-  Send("candidates", Json::objectValue);
+  DropComposition();
 }
 
 void Method::EndToIgnore(IBusInputContext* context) {
@@ -207,8 +283,44 @@ void Method::EndToIgnore(IBusInputContext* context) {
   g_signal_handlers_unblock_matched(context_, G_SIGNAL_MATCH_DATA, 0, 0, nullptr, nullptr, this);
 }
 
+// The choice of an input method
+
 void Method::Select(const std::string& engine) {
-  ibus_bus_set_global_engine_async(bus_, engine.c_str(), kStartLimit, nullptr, nullptr, nullptr);
+  wanted_ = engine;
+  SelectAgain();
+}
+
+void Method::SelectAgain() {
+  if (context_ == nullptr || wanted_.empty()) return;
+  if (!HasGamesChoice()) players_ = Chosen();
+  given_ = IsLayout(wanted_) ? layout_ : wanted_;
+  Choose(given_);
+}
+
+void Method::GiveBack() {
+  if (HasGamesChoice()) Choose(IsLayout(players_) ? layout_ : players_);
+  given_.clear();
+}
+
+void Method::Choose(const std::string& engine) {
+  if (context_ == nullptr || engine.empty() || engine == Chosen()) return;
+  choice_ = engine;
+  if (open_choice_.empty()) CarryOutChoice();
+}
+
+/// One choice at a time: IBus may carry out the last but one of several as the last.
+void Method::CarryOutChoice() {
+  open_choice_ = choice_;
+  const auto on_end = +[](GObject* bus, GAsyncResult* result, gpointer data) {
+    auto* self = static_cast<Method*>(data);
+    const bool is_chosen = ibus_bus_set_global_engine_async_finish(IBUS_BUS(bus), result, nullptr);
+    const std::string engine = std::exchange(self->open_choice_, {});
+    if (self->choice_ != engine) return self->CarryOutChoice();
+    self->choice_.clear();
+    // The signal that the engine has changed comes after this answer.
+    is_chosen ? self->SetEngine(engine.c_str()) : self->TellEngine();
+  };
+  ibus_bus_set_global_engine_async(bus_, open_choice_.c_str(), kStartLimit, nullptr, on_end, this);
 }
 
 }  // namespace input

@@ -73,7 +73,9 @@ class IOrvaPlatformSideListener {
  public:
   /// What games send and the library does not handle itself; also how players answer the notices
   /// above a game, and which mods this program has asked for with `IOrvaSpaceWork::StartSync`: then
-  /// `process` is 0. `package` is an `OrvaGameMessage`.
+  /// `process` is 0. `package` is an `OrvaGameMessage`. A program that shows a text window itself,
+  /// since there is no overlay, tells the game so within five seconds (docs/processes.md): else the
+  /// game hears that there is none.
   virtual void OnGamePackage(OrvaGameID game_id, std::uint32_t process,
                              const OrvaBaseString& package) = 0;
 

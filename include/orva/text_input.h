@@ -41,9 +41,9 @@ struct OrvaTextInputWindowOption {
   bool show_password_input = false;  // shows dots
   bool enable_multi_line_edit = false;
   bool auto_cancel = false;
-  OrvaBaseString tips_text;  // says what to write
+  OrvaBaseString tips_text;  // says what to write; 2,047 bytes at most
   OrvaBaseString description;
-  OrvaBaseString content;  // stands there at first
+  OrvaBaseString content;  // stands there at first; 2,047 bytes at most
   bool min_window = false;
   std::int32_t left = 0, top = 0;
 };
@@ -59,8 +59,10 @@ struct OrvaImeWindowOption {
 
 class OrvaTextInputHelper {
  public:
-  /// Takes the platform's client, and the game's own window must have the keyboard. Whether the
-  /// player has closed the window again, the game sees from the text.
+  /// Takes the platform's client, and the game's own window must have the keyboard. Nothing tells
+  /// the game that the window has closed: `GetTextInputContent` stays empty while the window is
+  /// open, and also when the player has cancelled it, or when the platform can't show it.
+  /// `kErrorInvalidParam` for a text that is too long.
   virtual OrvaResult ShowTextInputWindow(const OrvaTextInputWindowOption& option) = 0;
   /// What the player has written into that window; empty until he has confirmed it.
   virtual void GetTextInputContent(OrvaBaseString* content) = 0;
@@ -100,11 +102,16 @@ class OrvaInputLanguage {
   /// Ends what `OrvaIMEHelper` has begun. It cannot begin by itself, as it knows no window.
   virtual OrvaResult EnableImeInput(bool enable) = 0;
   virtual std::uint32_t GetInputLanguageCount() = 0;
-  virtual std::uint32_t GetCurrentInputLanguage() = 0;  // 0 when there is none
+  /// 0 when there is none, and until the input method has answered.
+  virtual std::uint32_t GetCurrentInputLanguage() = 0;
   virtual OrvaResult GetInputLanguageByIndex(std::uint32_t index, OrvaInputLanguageInfo* info) = 0;
   virtual OrvaResult GetInputLanguageById(std::uint32_t language_id,
                                           OrvaInputLanguageInfo* info) = 0;
-  /// Takes effect a moment later, and for the player's whole desktop.
+  /// Takes effect a moment later, and for the player's whole desktop. The plain keyboard is the one
+  /// that the player has set up, whatever its layout. When `OrvaIMEHelper` no longer takes the keys
+  /// of the game's window, and when the game ends, the player gets back what was chosen before,
+  /// unless the player has changed it meanwhile. With the next window the game's choice counts
+  /// again.
   virtual OrvaResult SelectInputLanguage(std::uint32_t language_id) = 0;
 
  protected:

@@ -10,6 +10,7 @@
 #include "link/named_pipe_mgr.h"
 #include "orva/result.h"
 #include "overlay/cross_mgr.h"
+#include "platform/clock.h"
 #include "sdk/modules/orva_protocol/orva_cross_message.pb.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 
@@ -194,6 +195,7 @@ void OverlayLink::EndOverlay() {
         page.pipe_id, Refusal(page.is_open ? CloseRequest(key.first, page.number)
                                            : CreateRequest(key.first, page.number)));
   }
+  left_text_windows_.clear();
   for (const auto& [game_id, pipe_id] : std::exchange(text_windows_, {})) {
     NamedPipeMgr::Instance().SendToGame(game_id, TextWindowGone(game_id));
   }
@@ -215,6 +217,7 @@ void OverlayLink::RemoveGame(uint32_t process) {
     std::erase_if(pages_, [=](const auto& entry) {
       return entry.first.first == game_id && entry.second.pipe_id == 0;
     });
+    left_text_windows_.erase(game_id);
   }
   games_.erase(process);
   OrvaCrossMgr::Instance().RemoveChannel(process);
@@ -229,6 +232,10 @@ bool OverlayLink::TakeRequest(uint32_t pipe_id, const GameMessage& package) {
                      int{package.cmd()}, game_id);
   }
   if (Ask(pipe_id, game_id, package)) return true;
+  if (package.cmd() == ORVA_GT_SHOW_SOFT_KEYBOARD) {
+    AskProgramForText(pipe_id, game_id, package);
+    return true;
+  }
   const GameMessage refusal = Refusal(package);
   if (!refusal.has_cmd()) return false;  // the platform's program may know what to do
   NamedPipeMgr::Instance().SendToOne(pipe_id, refusal);
@@ -241,12 +248,23 @@ bool OverlayLink::Ask(uint32_t pipe_id, OrvaGameID game_id, GameMessage request)
   if (WithPageRecord(request, [&](const auto& record) { number = record.browser_id(); })) {
     return AskForPage(pipe_id, game_id, number, request);
   }
-  if (!Forward(game_id, request)) return false;
-  if (request.cmd() == ORVA_GT_SHOW_SOFT_KEYBOARD) {
-    text_windows_.erase(game_id);
-    if (request.show_soft_keyboard().is_show() != 0) text_windows_[game_id] = pipe_id;
+  if (request.cmd() == ORVA_GT_SHOW_SOFT_KEYBOARD) return AskForText(pipe_id, game_id, request);
+  return Forward(game_id, request);
+}
+
+bool OverlayLink::AskForText(uint32_t pipe_id, OrvaGameID game_id, const GameMessage& request) {
+  const bool is_sent = Forward(game_id, request);
+  text_requests_.erase(game_id);
+  if (request.show_soft_keyboard().is_show() == 0) {
+    const bool was_there = text_windows_.erase(game_id) != 0;
+    if (was_there && !is_sent) left_text_windows_.insert(game_id);
+    return is_sent || was_there;
   }
-  return true;
+  if (is_sent) {  // the new window takes the place of an older one
+    text_windows_[game_id] = pipe_id;
+    left_text_windows_.erase(game_id);
+  }
+  return is_sent;
 }
 
 bool OverlayLink::AskForPage(uint32_t pipe_id, OrvaGameID game_id, uint32_t number,
@@ -261,9 +279,43 @@ bool OverlayLink::AskForPage(uint32_t pipe_id, OrvaGameID game_id, uint32_t numb
   while (!is_known && pages_.contains(key)) ++key.second;
 
   WithPageRecord(request, [&](auto& record) { record.set_browser_id(key.second); });
-  if (!Forward(game_id, request)) return false;
+  if (!Forward(game_id, request)) {
+    if (request.cmd() != ORVA_GT_CLOSE_BROWSER_REQUEST) return false;
+    page->second.must_close = true;  // the game hears of the end when the window has closed
+    return true;
+  }
   if (!is_known) pages_[key] = {.pipe_id = pipe_id, .number = number};
   return true;
+}
+
+/// The platform's program may have a text window of its own. It tells the game when it shows that;
+/// a program that doesn't know such requests says nothing, and the game would wait for ever.
+void OverlayLink::AskProgramForText(uint32_t pipe_id, OrvaGameID game_id,
+                                    const GameMessage& request) {
+  constexpr uint64_t kLimit = 5'000;  // ms
+  const uint64_t now = platform::TickCount();
+  const bool is_show = request.show_soft_keyboard().is_show() != 0;
+  if (is_show) text_requests_[game_id] = {.pipe_id = pipe_id, .end = now + kLimit};
+  const bool is_told = TellPlatformProgram(pipe_id, request);  // it may answer at once
+  if (is_show && !is_told) text_requests_[game_id].end = now;
+}
+
+void OverlayLink::OnProgramAnswer(OrvaGameID game_id, const GameMessage& package) {
+  if (package.cmd() == ORVA_TG_CROSS_SHOW_SOFT_KEYBOARD_RESULT ||
+      package.cmd() == ORVA_TG_CROSS_SOFT_KEYBOARD_INPUT_RESULT) {
+    text_requests_.erase(game_id);
+  }
+}
+
+void OverlayLink::RefuseOldTextRequests() {
+  if (text_requests_.empty()) return;
+  std::erase_if(text_requests_, [now = platform::TickCount()](const auto& entry) {
+    const auto& [game_id, request] = entry;
+    if (now < request.end) return false;
+    ORVA_LOG(kError, "[OverlayLink]nobody shows the text window of game[{}]", game_id);
+    NamedPipeMgr::Instance().SendToOne(request.pipe_id, TextWindowGone(game_id));
+    return true;
+  });
 }
 
 bool OverlayLink::Send(const GameMessage& package) {
@@ -275,11 +327,15 @@ void OverlayLink::OnPipeEnded(uint32_t pipe_id) {
   for (auto& [key, page] : pages_) {
     if (page.pipe_id != pipe_id) continue;
     page.pipe_id = 0;
-    Forward(key.first, CloseRequest(key.first, key.second));
+    page.must_close = !Forward(key.first, CloseRequest(key.first, key.second));
   }
-  std::erase_if(text_windows_, [=](const auto& window) {
+  std::erase_if(text_requests_,
+                [=](const auto& request) { return request.second.pipe_id == pipe_id; });
+  std::erase_if(text_windows_, [=, this](const auto& window) {
     if (window.second != pipe_id) return false;
-    Forward(window.first, HideTextWindow(window.first));
+    if (!Forward(window.first, HideTextWindow(window.first))) {
+      left_text_windows_.insert(window.first);
+    }
     return true;
   });
 }
@@ -287,10 +343,29 @@ void OverlayLink::OnPipeEnded(uint32_t pipe_id) {
 // The overlay
 
 void OverlayLink::Update() {
+  RefuseOldTextRequests();
   if (!overlay_) return;
   const bool has_ended = overlay_->HasEnded();
   OrvaCrossMgr::Instance().Receive([this](std::string_view answer) { TakeAnswer(answer); });
-  if (has_ended) EndOverlay();  // after its last words
+  if (has_ended) return EndOverlay();  // after its last words
+  CloseLeftWindows();
+}
+
+/// Tries again to close windows that are still open because the overlay's channel was full.
+void OverlayLink::CloseLeftWindows() {
+  constexpr uint64_t kPause = 500;  // ms
+  const auto must_close = [](const auto& entry) { return entry.second.must_close; };
+  if (left_text_windows_.empty() && std::ranges::none_of(pages_, must_close)) return;
+  const uint64_t now = platform::TickCount();
+  if (now < next_closing_) return;
+  next_closing_ = now + kPause;
+  for (auto& [key, page] : pages_) {
+    if (page.must_close) {
+      page.must_close = !Forward(key.first, CloseRequest(key.first, key.second));
+    }
+  }
+  std::erase_if(left_text_windows_,
+                [](OrvaGameID game_id) { return Forward(game_id, HideTextWindow(game_id)); });
 }
 
 void OverlayLink::TakeAnswer(std::string_view bytes) {
@@ -331,6 +406,8 @@ void OverlayLink::Stop() {
   overlay_.reset();
   pages_.clear();
   text_windows_.clear();
+  left_text_windows_.clear();
+  text_requests_.clear();
   OrvaCrossMgr::Instance().RemoveAllChannels();
 }
 

@@ -37,6 +37,8 @@ class OverlayLink {
   bool Send(const GameMessage& package);
   /// The pages and the text window of who was there go.
   void OnPipeEnded(uint32_t pipe_id);
+  /// The platform's program has sent the game a package, which may answer a request for text.
+  void OnProgramAnswer(OrvaGameID game_id, const GameMessage& package);
 
   /// Each frame: hands on what the overlay says, and notices its end.
   void Update();
@@ -47,6 +49,13 @@ class OverlayLink {
     uint32_t pipe_id = 0;  // 0 when who asked for it has gone
     uint32_t number = 0;   // there
     bool is_open = false;  // as the overlay has said
+    /// The overlay's channel was full when the page was to close.
+    bool must_close = false;
+  };
+  /// A text window that the platform's program has been asked for, and has not shown yet.
+  struct TextRequest {
+    uint32_t pipe_id = 0;  // of the process that has asked
+    uint64_t end = 0;      // tick from which on nobody is expected to show it
   };
   using PageKey = std::pair<OrvaGameID, uint32_t>;  // game, and number at the overlay
 
@@ -54,6 +63,10 @@ class OverlayLink {
   void EndOverlay();
   bool Ask(uint32_t pipe_id, OrvaGameID game_id, GameMessage request);
   bool AskForPage(uint32_t pipe_id, OrvaGameID game_id, uint32_t number, GameMessage& request);
+  bool AskForText(uint32_t pipe_id, OrvaGameID game_id, const GameMessage& request);
+  void AskProgramForText(uint32_t pipe_id, OrvaGameID game_id, const GameMessage& request);
+  void RefuseOldTextRequests();
+  void CloseLeftWindows();
   void TakeAnswer(std::string_view bytes);
   void TakePageAnswer(const PageKey& key, GameMessage answer);
 
@@ -61,6 +74,9 @@ class OverlayLink {
   std::set<uint32_t> games_;
   std::map<PageKey, Page> pages_;
   std::map<OrvaGameID, uint32_t> text_windows_;  // one above a game, and the pipe of who asked
+  std::set<OrvaGameID> left_text_windows_;       // they must close, like pages that must
+  uint64_t next_closing_ = 0;                    // tick, for both
+  std::map<OrvaGameID, TextRequest> text_requests_;
 };
 
 }  // namespace pelmo

@@ -133,6 +133,7 @@ class PlatformSide final : public OrvaPlatformSide,
       return ORVA_FAIL(kErrorInvalidParam, "[OrvaPlatformSide]SendToGame, input param is invalid");
     }
     if (!IsPlatform()) return kFailure;
+    OverlayLink::Instance().OnProgramAnswer(game_id, message);
     return NamedPipeMgr::Instance().SendToGame(game_id, message) ? kSuccess : kFailure;
   }
 

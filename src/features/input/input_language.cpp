@@ -10,8 +10,6 @@
 namespace pelmo {
 namespace {
 
-constexpr std::string_view kUsKeyboard = "xkb:us::eng";
-
 /// Lives on the host's thread.
 class InputLanguage final : public OrvaInputLanguage {
  public:
@@ -22,6 +20,7 @@ class InputLanguage final : public OrvaInputLanguage {
   uint32_t GetInputLanguageCount() override { return static_cast<uint32_t>(Engines().size()); }
 
   uint32_t GetCurrentInputLanguage() override {
+    InputMethod::Instance().Start();
     return OrvaImeInput::Instance().GetCurrentLanguageId();
   }
 
@@ -74,7 +73,7 @@ OrvaInputLanguage& OrvaInputLanguage::Instance() {
 }
 
 uint32_t LanguageId(std::string_view engine) {
-  if (engine == kUsKeyboard) return IsOlderSystem() ? 0x409 : 0x804;
+  if (!IsIme(engine)) return IsOlderSystem() ? 0x409 : 0x804;
   uint32_t hash = 2166136261;  // FNV-1a
   for (const char c : engine) hash = (hash ^ static_cast<uint8_t>(c)) * 16777619;
   return hash | 0x80000000;  // far from the numbers of layouts

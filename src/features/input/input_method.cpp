@@ -1,5 +1,6 @@
 #include "input/input_method.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/log.h"
@@ -11,6 +12,9 @@
 
 namespace pelmo {
 namespace {
+
+// Between two starts of a program that ends at once, such as one that lacks a library. In ms.
+constexpr uint64_t kShortestPause = 1'000, kLongestPause = 600'000;
 
 std::string ReadText(const Json::Value& values, std::string_view name) {
   std::string text;
@@ -53,10 +57,10 @@ InputMethod& InputMethod::Instance() {
 
 bool InputMethod::Start() {
   if (program_) return true;
-  constexpr uint64_t kPause = 1000;  // ms, for a program that does not stay
   const uint64_t now = platform::TickCount();
   if (IsStopping() || now < next_start_) return false;
-  next_start_ = now + kPause;
+  pause_ = std::clamp(2 * pause_, kShortestPause, kLongestPause);
+  next_start_ = now + pause_;
   program_ = platform::PartnerProgram::Start(
       Common::GetPathDirectory(platform::LibraryPath()) + "Vandu\\orva-input", {});
   if (!program_) return ORVA_FAIL(false, "[InputMethod]Start, the program does not start");
@@ -111,6 +115,7 @@ InputChanges InputMethod::Update() {
 }
 
 void InputMethod::Hear(const Json::Value& event) {
+  pause_ = 0;  // the program can run
   const std::string name = ReadText(event, "event");
   if (name == "composition") {
     state_.composition = ReadText(event, "text");

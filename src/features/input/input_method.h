@@ -67,6 +67,7 @@ class InputMethod {
 
   std::unique_ptr<platform::PartnerProgram> program_;
   uint64_t next_start_ = 0;  // tick
+  uint64_t pause_ = 0;       // ms until the program may start once more
   uint64_t window_ = 0;      // whose keys are taken
   InputState state_;
   InputChanges changes_;

@@ -21,6 +21,9 @@ namespace {
 
 using namespace ::orva::orva_game_protocol;
 
+/// In bytes: the overlay has room for so many, and the zero at their end.
+constexpr size_t kLongestText = 2047;
+
 /// Of the texts in the platform's window.
 uint32_t WindowLanguage() {
   OrvaBaseString code("en_us");
@@ -83,6 +86,10 @@ OrvaResult OrvaIMEHelperImpl::ShowTextInputWindow(const OrvaTextInputWindowOptio
            option.show_password_input, option.enable_multi_line_edit, option.auto_cancel,
            option.description, option.show_password_input ? "***" : option.content.text(),
            option.min_window, option.left, option.top);
+  if (option.content.length() > kLongestText || option.tips_text.length() > kLongestText) {
+    return ORVA_FAIL(kErrorInvalidParam,
+                     "[OrvaTextInputHelper]ShowTextInputWindow, the text is too long");
+  }
   if (!OrvaImeInput::Instance().EnableImeInput(true, platform::ForegroundWindow())) {
     return ORVA_FAIL(kFailure, "[OrvaTextInputHelper]ShowTextInputWindow, EnableImeInput failed");
   }
@@ -225,6 +232,8 @@ bool OrvaIMEHelperImpl::OnPlatformPackage(const OrvaGameMessage& package) {
       if (package.has_show_soft_keyboard_response() &&
           package.show_soft_keyboard_response().result() == 0) {
         soft_keyboard_show_ = true;
+      } else {
+        OnWindowClosed();
       }
       return true;
     case ORVA_TG_CROSS_SOFT_KEYBOARD_INPUT_RESULT:

@@ -152,8 +152,9 @@ constexpr Place kPlaces[] = {{30003, 28, 8, "game_id"},
                              {30027, 36, 8, "orva_id"},
                              {30027, 44, 8, "sw_id"}};
 
-// What people read may lose its end. An address or JSON would be wrong without it.
-constexpr std::string_view kReadByPeople[] = {"original_text", "tips_text", "select_result"};
+// What people only read may lose its end. An address or JSON would be wrong without it, and a text
+// that the player edits would come back to the game as if the player had cut it.
+constexpr std::string_view kReadByPeople[] = {"tips_text", "select_result"};
 
 const FieldDescriptor* FindField(const google::protobuf::Descriptor* message,
                                  std::string_view name) {

@@ -121,6 +121,8 @@ TEST(OverlayPackage, IsRefusedRatherThanWrong) {
   GameMessage text = Envelope(ORVA_GT_SHOW_SOFT_KEYBOARD);
   text.mutable_show_soft_keyboard()->set_tips_text(std::string(2046, 'x') + "你");
   EXPECT_EQ(std::strlen(BytesOf(text).c_str() + 2092), 2046u) << "no part of a character";
+  text.mutable_show_soft_keyboard()->set_original_text(std::string(2048, 'x'));
+  EXPECT_EQ(BytesOf(text), "") << "the game would get back half of its text";
 }
 
 }  // namespace
