@@ -32,6 +32,7 @@
 #include "platform_program.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 #include "service/sandbox_testing.h"
+#include "storage/storage_helper.h"
 
 namespace pelmo {
 namespace {
@@ -479,6 +480,33 @@ TEST_F(GamePipes, CutOffWhoSendsTooMuchAndPassOverGarbage) {
   EXPECT_EQ(CommonInfo::Instance().GetLongValue(LongKey::kStorageQuota), 1024u)
       << "a server cannot say who plays, and what he has";
   EXPECT_TRUE(IsReachable());
+}
+
+TEST_F(GamePipes, NameAFolderForItsPlayerOnly) {
+  const auto tell = [](uint64_t account, const std::string& folder) {
+    OrvaGameMessage start;
+    start.set_cmd(ORVA_TG_GAME_INITIALIZE_INFO);
+    OrvaGameInitializeInfo& info = *start.mutable_initialize_info() = InitializeInfo(0);
+    info.set_hvb_id(account);
+    info.set_user_data_path(folder);
+    Receive(start);
+  };
+  const auto saves = &StorageHvbHelperImpl::PlayerFolder;
+  SetPlayer({});
+  tell(0, "C:\\nobody");
+  for (const OrvaID player : {11, 12}) {
+    SetPlayer({.id = player, .account = player + 100});
+    EXPECT_THAT(saves(), EndsWith("\\" + std::to_string(player)));
+  }
+  // The client knows the account, and not the player's number.
+  tell(113, "C:\\users\\13");
+  EXPECT_THAT(saves(), EndsWith("\\12"));
+  SetPlayer({.id = 13, .account = 113});
+  EXPECT_EQ(saves(), "C:\\users\\13");
+  SetPlayer({.id = 14, .account = 114});
+  tell(114, "C:\\users\\14");
+  EXPECT_EQ(saves(), "C:\\users\\14");
+  SetPlayer({.id = kPlayer, .account = kAccount});
 }
 
 TEST_F(GamePipes, KeepPlayersApartAndGiveThemBackWhatIsTheirs) {

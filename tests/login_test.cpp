@@ -11,11 +11,13 @@
 #include <thread>
 
 #include "account/login_helper.h"
+#include "account/signed_in.h"
 #include "core/common_info.h"
 #include "core/platform_info.h"
 #include "link/link_testing.h"
 #include "orva/platform.h"
 #include "person.h"
+#include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/process.h"
 #include "service/sandbox_testing.h"
@@ -265,6 +267,29 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
   EXPECT_EQ(events.Next(kOrvaPlatformSetupCookieResult), "0 700004 late; ");
   EXPECT_EQ(CookieOwner(), "700004");
   EXPECT_TRUE(events.heard.empty());
+}
+
+TEST(Login, LastsLongerThanItsTickets) {
+  Events events;
+  const SandboxSite servers(web);
+  servers.Ask("/sandbox/tickets?last=10");
+  Json::Value login;
+  ASSERT_TRUE(ParseJsonString(servers.Ask("/api/sign_in", R"({"name": "Ada", "password": "ada1"})"),
+                              &login));
+  ASSERT_TRUE(SyncQueryOrvaTicket(login["usid"].asString()));
+  const uint32_t end = ServiceInvoke::GetGameTicket()->expire_time;
+  servers.SetFaults(R"([{"do": "status", "times": 1, "path": "get_game_orva_ticket"}])");
+  ASSERT_TRUE(FireUntil([=] { return platform::UnixSeconds() > end; }));
+  EXPECT_EQ(Helper().AsyncAcquirePlatformSessionTicket("late"), kSuccess);
+  EXPECT_EQ(events.Next(kOrvaAcquirePlatformSessionTicketResult), "0 700001 late; ");
+
+  // The client's tickets have no known end. When the client has gone, nobody else renews them.
+  const auto is_clients = [] { return ServiceInvoke::GetGameTicket()->expire_time == 0; };
+  {
+    const Program client("'" ORVA_SANDBOX "/client.py' --until-input-ends --servers " + web);
+    EXPECT_TRUE(FireUntil(is_clients));
+  }
+  EXPECT_TRUE(FireUntil([&] { return !is_clients(); }));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
   GET  /sandbox/ticket?account=ID          the record of a new ticket: 331 bytes
   GET  /sandbox/ticket?player=ID&game=ID   the same for a game: 1,107 bytes; with &for=platform both as the
                                            platform's own program has them, see tickets.py
+  GET  /sandbox/tickets?last=SECONDS       how long new tickets last from now on; a day at first
   GET  /sandbox/storage?player=ID&game=ID  the number of the work that holds his saves, which is made if missing
   GET  /sandbox/work?number=ID&player=ID   where the files of a work are, and the signature for them; 404 when the
                                            player may not see it
@@ -152,6 +153,7 @@ class Control:
 
     def routes(self):
         return [web.get("/sandbox/ticket", self.give_ticket),
+                web.get("/sandbox/tickets", self.limit_tickets),
                 web.get("/sandbox/storage", self.give_storage),
                 web.get("/sandbox/work", self.give_work),
                 web.get("/sandbox/reviews", self.list_reviews),
@@ -167,6 +169,10 @@ class Control:
         user = int(query.get("account") or query["player"])
         ticket = self.tickets.issue(user, int(query.get("game", 0)))
         return web.Response(body=ticket.platform_record() if "for" in query else ticket.record())
+
+    async def limit_tickets(self, request):
+        self.tickets.lasts = int(request.query["last"])
+        return web.Response()
 
     async def give_storage(self, request):
         player, game = (int(request.query[name]) for name in ("player", "game"))

@@ -101,7 +101,7 @@ class LoginSite:
             "result": 0, "hvb_id": str(players.account_of(player)),
             "game_credential": {"orvaid": str(player), "game_id": str(ticket.game), "key_id": str(ticket.key_id),
                                 "session_key": quote_bytes(ticket.key), "encrypted_game_ticket": quote_bytes(ticket.data),
-                                "ticket_expire_time": int(time.time()) + 86400}})
+                                "ticket_expire_time": ticket.ends}})
 
     async def get_upticket(self, request):
         player, now = self.player_of(request), int(time.time())

@@ -7,6 +7,7 @@ import itertools
 import pathlib
 import secrets
 import struct
+import time
 
 from service.wire import Schemas
 
@@ -25,6 +26,7 @@ class Ticket:
     user: int
     game: int  # 0 for an account's ticket
     key_id: int
+    ends: int  # seconds since 1970
     key: bytes = dataclasses.field(default_factory=lambda: secrets.token_bytes(16))
     data: bytes = dataclasses.field(default_factory=lambda: secrets.token_bytes(96))
 
@@ -46,9 +48,10 @@ class Ticket:
 class TicketOffice:
     def __init__(self):
         self._issued, self._key_ids = {}, itertools.count(1)
+        self.lasts = 86400  # seconds, for each new ticket
 
     def issue(self, user, game=0):
-        ticket = Ticket(user, game, next(self._key_ids))
+        ticket = Ticket(user, game, next(self._key_ids), int(time.time()) + self.lasts)
         self._issued[ticket.data] = ticket
         return ticket
 
@@ -63,6 +66,8 @@ class TicketOffice:
         ticket = self._issued.get(data)
         if ticket is None:
             raise ValueError("the credential holds no ticket of ours")
+        if ticket.ends <= time.time():
+            raise ValueError("the credential's ticket has ended")
         claimed = credential["userid"], credential["gameid"], credential["keyid"] if of_player else ticket.key_id
         if claimed != (ticket.user, ticket.game, ticket.key_id):
             raise ValueError("the credential names another user, game or key than its ticket")

@@ -25,7 +25,10 @@ class OrvaPlatformFactoryImpl final : public IOrvaPlatformFactory {
     platform_utils_->Shutdown();
   }
   /// Called in every frame with `TickCount`.
-  void Update(uint64_t tick) { platform_utils_->Update(tick); }
+  void Update(uint64_t tick) {
+    login_helper_->Update(tick);
+    platform_utils_->Update(tick);
+  }
 
   // For the library itself.
   const std::shared_ptr<OrvaLoginHelperImpl>& login_helper() const { return login_helper_; }

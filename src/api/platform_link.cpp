@@ -133,7 +133,7 @@ void ApplyToGame(const OrvaGameInitializeInfo& info) {
 void ApplyWhatIsKnownOfNewPlayer() {
   OrvaGameInitializeInfo info = LastClientInfo();
   const Player player = GetPlayer();
-  if (player.id == 0 || info.orva_id() != player.id) return;
+  if (player.id == 0 || !IsAbout(info, player.id, player.account)) return;
   info.clear_platform_state();  // the present state and ticket may be newer
   info.set_client_sign_ticket(player.sign_ticket);
   ApplyToGame(info);

@@ -113,23 +113,28 @@ void StartStorageLink() {
            }});
   // While the game runs, the folder of each player who was signed in stays the same.
   static auto& left = *new std::map<OrvaID, Places>;
-  BeforeOtherPlayer([](OrvaID leaving, OrvaID next) {
+  BeforeOtherPlayer([](OrvaID leaving, const Player& next) {
     OrvaRemoteStorageImpl::OnPlayerLeaves();
-    ClientInfo().With([=](const OrvaGameInitializeInfo& info) {
+    ClientInfo().With([&](const OrvaGameInitializeInfo& info) {
       if (auto places = PlacesOf(leaving)) left[leaving] = *std::move(places);
       StorageHvbHelperImpl::Instance().ForgetPlayer();
       CommonInfo::Instance().Clear(FolderKey::kUserDataFolder);
-      if (const auto known = left.find(next); known != left.end()) GiveBack(known->second);
-      if (info.orva_id() == next) ApplyToPlayer(info);
+      if (const auto known = left.find(next.id); known != left.end()) GiveBack(known->second);
+      if (IsAbout(info, next.id, next.account)) ApplyToPlayer(info);
     });
   });
+}
+
+bool IsAbout(const OrvaGameInitializeInfo& info, OrvaID player, uint64_t account) {
+  if (info.orva_id() != 0) return info.orva_id() == player;
+  return info.hvb_id() != 0 && info.hvb_id() == account;
 }
 
 void ApplyStorage(const OrvaGameInitializeInfo& info) {
   if (info.game_id() != CurrentGame()) return;
   ClientInfo().With([&](OrvaGameInitializeInfo& last) {
     last = info;
-    if (info.orva_id() == CurrentPlayer()) ApplyToPlayer(info);
+    if (IsAbout(info, CurrentPlayer(), CurrentAccount())) ApplyToPlayer(info);
   });
 }
 
@@ -140,7 +145,7 @@ void ApplyStorageSwitches(const OrvaCloudStorageEnableInfo& info) {
     if (info.game_id() != last.game_id()) return;
     last.set_enable_storage_for_app(info.enable_storage_for_app());
     last.set_enable_storage_for_player(info.enable_storage_for_player());
-    if (last.orva_id() == CurrentPlayer()) ApplyToPlayer(last);
+    if (IsAbout(last, CurrentPlayer(), CurrentAccount())) ApplyToPlayer(last);
   });
 }
 

@@ -1,6 +1,7 @@
 // Connects the platform's messages about a player's saves to the storage helper.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 #include "orva/id.h"
@@ -10,6 +11,12 @@ namespace pelmo {
 
 /// From now on the game's saves change when another player signs in.
 void StartStorageLink();
+
+/// Whether the client's message is about this player. A client that doesn't know the player's
+/// number names the account alone; one without a player names neither, and its message is about
+/// nobody.
+bool IsAbout(const ::orva::orva_game_protocol::OrvaGameInitializeInfo& info, OrvaID player,
+             uint64_t account);
 
 /// Takes the folder and the quota of the player who is signed in to the platform's client. They are
 /// applied when this player is signed in to the game: now, or later.

@@ -16,6 +16,7 @@
 #include "base/guarded.h"
 #include "link/pelmo_connector.h"
 #include "orva/login_helper.h"
+#include "service/tickets.h"
 #include "tasks/promise.h"
 #include "ui/account_switch_window.h"
 #include "ui/login_window.h"
@@ -55,6 +56,9 @@ class OrvaLoginHelperImpl final : public IOrvaLoginHelper,
   OrvaResult AsyncRequestPlatformGameNickname(const OrvaGameID& game_id,
                                               const OrvaBaseString& user_data) override;
 
+  /// Called in every frame with `TickCount`: renews the game's ticket before it ends.
+  void Update(uint64_t tick);
+
   void OnConnected() override;
   void OnServerPush(const PelmoMessage&) override {}
   void OnDisconnected() override;
@@ -68,6 +72,11 @@ class OrvaLoginHelperImpl final : public IOrvaLoginHelper,
   using Usid = std::shared_ptr<std::string>;
 
   void AskPelmoUser();
+
+  // ticket_renewal.cpp
+  bool IsTicketDue();
+  bool HasClientLeftPlayer();
+  bool RenewTicket();
 
   // login_run.cpp
   void CheckCouldQuickLogin(const Chain& run, const std::shared_ptr<bool>& could);
@@ -97,6 +106,13 @@ class OrvaLoginHelperImpl final : public IOrvaLoginHelper,
   std::condition_variable_any client_info_came_;
   bool has_client_info_ = false;
   Guarded<std::function<void(bool)>> connection_waiter_;  // a sign-in that waits for the client
+
+  // The renewal of the game's ticket. All but the flag belongs to the host's thread.
+  std::atomic<bool> is_renewing_ticket_ = false;
+  uint64_t next_ticket_check_ = 0;  // a tick
+  uint64_t ticket_pause_ = 0;       // seconds until the next check
+  std::shared_ptr<const OrvaServiceGameTicket> known_ticket_;
+  int64_t ticket_reserve_ = 0;  // how many seconds before its end this ticket is renewed
 };
 
 }  // namespace pelmo

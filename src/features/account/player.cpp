@@ -23,6 +23,13 @@ bool IsSame(const Player& a, const Player& b) {
   return a.id == b.id && (a.account == b.account || a.account == 0 || b.account == 0);
 }
 
+/// Whether the client's player is the one who is signed in. The client may know only the account.
+bool IsClientsPlayer(const Players& players) {
+  const Player &current = players.current, &client = players.client;
+  return IsSame(current, client) ||
+         (client.id == 0 && client.account != 0 && client.account == current.account);
+}
+
 void Update(Player& player, const Player& news) {
   player.id = news.id;
   if (news.account != 0) player.account = news.account;
@@ -53,10 +60,10 @@ void Publish(const Player& player) {
   common.SetLongValue(LongKey::kPlayer, player.id);
 }
 
-using LeavingCallback = std::function<void(OrvaID leaving, OrvaID next)>;
+using LeavingCallback = std::function<void(OrvaID leaving, const Player& next)>;
 
 Guarded<LeavingCallback>& LeavingCall() {
-  static auto& call = *new Guarded<LeavingCallback>([](OrvaID, OrvaID) {});
+  static auto& call = *new Guarded<LeavingCallback>([](OrvaID, const Player&) {});
   return call;
 }
 
@@ -65,8 +72,11 @@ bool SignIn(Players& players, const Player& player) {
   Player& current = players.current;
   const bool is_other = !IsSame(current, player);
   if (is_other && (current.id != 0 || current.account != 0)) {
-    CommonInfo::Instance().SetLongValue(LongKey::kPlayer, 0);
-    LeavingCall().Get()(current.id, player.id);
+    // Until the next player's values are complete, nobody is signed in.
+    for (LongKey number : {LongKey::kPlayer, LongKey::kAccount}) {
+      CommonInfo::Instance().SetLongValue(number, 0);
+    }
+    LeavingCall().Get()(current.id, player);
     if (current.id != 0) ForgetLoginAccounts();  // the platform's program keeps its own
   }
   if (is_other) {
@@ -74,12 +84,15 @@ bool SignIn(Players& players, const Player& player) {
     AppstoreInfo::Instance().ForgetTickets();
   }
   Update(current, player);
-  if (IsSame(players.client, current)) {
+  if (IsClientsPlayer(players)) {
     Update(current, {.id = current.id,
                      .web_ticket = players.client.web_ticket,
                      .sign_ticket = players.client.sign_ticket});
   }
-  if (player.game_ticket) AppstoreInfo::Instance().UpdateGameTicket(*player.game_ticket);
+  if (player.game_ticket) {
+    AppstoreInfo::Instance().UpdateGameTicket(*player.game_ticket);
+    current.client_renews_ticket = player.client_renews_ticket;
+  }
   Publish(current);
   return is_other;
 }
@@ -97,6 +110,14 @@ void SetPlayer(const Player& player) {
   if (is_other) OtherPlayerCall().Get()();
 }
 
+bool RenewGameTicket(const Player& player) {
+  return AllPlayers().With([&](Players& players) {
+    if (players.current.usid != player.usid || !IsSame(players.current, player)) return false;
+    SignIn(players, {.id = player.id, .game_ticket = player.game_ticket});
+    return true;
+  });
+}
+
 void BeforeOtherPlayer(LeavingCallback call) { LeavingCall().Set(std::move(call)); }
 
 void OnOtherPlayer(std::function<void()> call) { OtherPlayerCall().Set(std::move(call)); }
@@ -109,10 +130,14 @@ bool SetClientPlayer(const Player& player) {
   bool is_other = false;
   const bool plays = AllPlayers().With([&](Players& players) {
     players.client = player;
+    players.client.client_renews_ticket = true;
     if (players.current.id == 0) {
-      is_other = SignIn(players, player);
-    } else if (IsSame(players.current, player)) {
-      SignIn(players, {.id = player.id, .game_ticket = player.game_ticket});
+      is_other = SignIn(players, players.client);
+    } else if (IsClientsPlayer(players)) {
+      // Without the player's number, the client can't have a ticket of this player.
+      SignIn(players, {.id = players.current.id,
+                       .game_ticket = player.id != 0 ? player.game_ticket : std::nullopt,
+                       .client_renews_ticket = true});
     } else {
       return false;
     }
@@ -126,7 +151,7 @@ bool RenewClientTickets(const std::string& web_ticket, const std::string& sign_t
   return AllPlayers().With([&](Players& players) {
     Update(players.client,
            {.id = players.client.id, .web_ticket = web_ticket, .sign_ticket = sign_ticket});
-    const bool plays = IsSame(players.client, players.current);
+    const bool plays = IsClientsPlayer(players);
     if (plays) SignIn(players, {.id = players.current.id});
     return plays;
   });

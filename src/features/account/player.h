@@ -26,6 +26,7 @@ struct Player {
 
   // Tickets: for calls to the servers, and for web pages of the platform
   std::optional<GameTicketInfo> game_ticket;
+  bool client_renews_ticket = false;  // the game ticket comes from the platform's client
   std::string web_ticket;
   std::string business_ticket;
   std::string sign_ticket;
@@ -35,12 +36,16 @@ struct Player {
 /// updated; when another one was, nothing of that player stays.
 void SetPlayer(const Player& player);
 
+/// Takes a new game ticket of the player who is signed in. False when the player has another login
+/// at the platform's web site meanwhile, or is another one.
+bool RenewGameTicket(const Player& player);
+
 /// The signed-in player, without the game ticket.
 Player GetPlayer();
 
 /// Sets a function that is called between two players: when `leaving` isn't signed in any more, and
 /// `next` isn't yet.
-void BeforeOtherPlayer(std::function<void(OrvaID leaving, OrvaID next)> call);
+void BeforeOtherPlayer(std::function<void(OrvaID leaving, const Player& next)> call);
 
 /// Sets a function that is called when another player has signed in and everything about this
 /// player has been updated.

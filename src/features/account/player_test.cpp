@@ -80,12 +80,17 @@ TEST(Player, OfTheClientPlaysOnlyWhileNobodyElseDoes) {
   RenewClientTickets("Ada's", "");
   EXPECT_EQ(Text(TextKey::kWebTicket), "Ada's");
 
+  EXPECT_TRUE(SetClientPlayer({.account = ada.account, .web_ticket = "new"}));
+  EXPECT_EQ(CurrentPlayer(), ada.id) << "the client may know only the account";
+  EXPECT_EQ(KeyInUse(), 2u);
+  EXPECT_EQ(Text(TextKey::kWebTicket), "new");
+
   const Player bo{.id = 700002, .game_ticket = Ticket(700002, 3), .web_ticket = "Bo's"};
   EXPECT_FALSE(SetClientPlayer(bo));
   RenewClientTickets("", "Bo's sign");
   EXPECT_EQ(CurrentPlayer(), ada.id);
   EXPECT_EQ(KeyInUse(), 2u);
-  EXPECT_EQ(Text(TextKey::kWebTicket), "Ada's");
+  EXPECT_EQ(Text(TextKey::kWebTicket), "new");
 
   SetPlayer({.id = bo.id});
   EXPECT_EQ(Text(TextKey::kWebTicket), "Bo's") << "was kept for him";
@@ -94,15 +99,28 @@ TEST(Player, OfTheClientPlaysOnlyWhileNobodyElseDoes) {
   OnOtherPlayer([] {});
 }
 
+TEST(Player, TakesNoTicketFromAnEarlierLogin) {
+  Player ada = Ada();
+  ada.usid = "one";
+  SetPlayer(ada);
+  ada.game_ticket = Ticket(ada.id, 2);
+  EXPECT_TRUE(RenewGameTicket(ada));
+  EXPECT_EQ(KeyInUse(), 2u);
+  SetPlayer({.id = 700002, .usid = "two", .game_ticket = Ticket(700002, 3)});
+  EXPECT_FALSE(RenewGameTicket(ada));
+  EXPECT_EQ(CurrentPlayer(), 700002u);
+  EXPECT_EQ(KeyInUse(), 3u);
+}
+
 TEST(Player, IsHisAccountOnThePlatformsSide) {
   SetPlayer({.account = 900001});
   int leaving = 0;
-  BeforeOtherPlayer([&](OrvaID, OrvaID) { ++leaving; });
+  BeforeOtherPlayer([&](OrvaID, const Player&) { ++leaving; });
   SetPlayer({.account = 900001, .web_ticket = "web"});
   EXPECT_EQ(leaving, 0);
   SetPlayer({.account = 900002});
   EXPECT_EQ(leaving, 1) << "his saves would be the next one's";
-  BeforeOtherPlayer([](OrvaID, OrvaID) {});
+  BeforeOtherPlayer([](OrvaID, const Player&) {});
 }
 
 TEST(LoginHelper, TellsWhoIsSignedIn) {

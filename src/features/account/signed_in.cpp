@@ -65,9 +65,8 @@ bool ReadPlayer(const std::string& body, Player* player) {
   return true;
 }
 
-}  // namespace
-
-bool SyncQueryOrvaTicket(const std::string& usid) {
+/// Asks the login site whose login this is, and for this player's game ticket.
+bool QueryPlayer(const std::string& usid, Player* player) {
   ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]SyncQueryOrvaTicket");
   const HttpClientRequest request{.type = HttpClientRequest::kGet,
                                   .url = LoginSiteUrl("/api/get_game_orva_ticket"),
@@ -77,10 +76,31 @@ bool SyncQueryOrvaTicket(const std::string& usid) {
     return ORVA_FAIL(false, "[OrvaLoginHelperImpl]SyncQueryOrvaTicket request failed {}, {}",
                      response.code, response.curl_code);
   }
-  Player player{.usid = usid};
-  if (!ReadPlayer(response.body, &player)) return false;
+  player->usid = usid;
+  return ReadPlayer(response.body, player);
+}
+
+}  // namespace
+
+bool SyncQueryOrvaTicket(const std::string& usid) {
+  Player player;
+  if (!QueryPlayer(usid, &player)) return false;
   SetPlayer(player);
   ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]SyncQueryOrvaTicket success");
+  return true;
+}
+
+bool SyncRenewGameTicket(const std::string& usid) {
+  Player player;
+  if (!QueryPlayer(usid, &player)) {
+    return ORVA_FAIL(false, "[OrvaLoginHelperImpl]SyncRenewGameTicket failed, will try again");
+  }
+  if (!RenewGameTicket(player)) {
+    return ORVA_FAIL(false,
+                     "[OrvaLoginHelperImpl]SyncRenewGameTicket, not taken: the ticket is of [{}]",
+                     player.id);
+  }
+  ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]SyncRenewGameTicket success");
   return true;
 }
 

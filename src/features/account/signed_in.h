@@ -12,6 +12,10 @@ namespace pelmo {
 /// that fails, the answer is false and the log says why.
 bool SyncQueryOrvaTicket(const std::string& usid);
 
+/// Asks the login site for a new game ticket of the player who is signed in. When that fails, the
+/// answer is false and the log says why.
+bool SyncRenewGameTicket(const std::string& usid);
+
 /// Asks for the player's name and picture.
 bool SyncQueryUserInfo();
 
