@@ -27,6 +27,8 @@ constexpr std::uint32_t kNoDownloadTask = 0xFFFFFFFF;
 
 class IDownload_mgr_event {
  public:
+  // Games implement this interface: it never gets another operation.
+
   virtual ~IDownload_mgr_event() = default;
 
   /// `total_bytes` is 0 until it is known. `speed` is in bytes a second; for small files, in bytes
@@ -48,6 +50,8 @@ class IDownload_mgr_event {
 
 class IDownload_mgr {
  public:
+  // Games call these operations by position: a new one comes last.
+
   virtual ~IDownload_mgr() = default;
 
   /// The listener is called as long as it exists, and for all tasks, also those that the library

@@ -41,6 +41,8 @@ struct OrvaLoggedUserInfo {
 
 class IOrvaLoginHelper {
  public:
+  // Games call these operations by position: a new one comes last.
+
   /// Signs the player in. When the platform's client knows the player, a window asks whether to
   /// play with this account; without the client the player signs in on a page. Answered by an
   /// `OrvaLoginResult`, with `kFailure` when the player declines or the sign-in fails. `kFailure`

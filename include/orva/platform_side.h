@@ -71,6 +71,8 @@ struct OrvaFriendsSourceUpdate : OrvaEvent<kOrvaFriendsSourceUpdate> {
 
 class IOrvaPlatformSideListener {
  public:
+  // Games implement this interface: it never gets another operation.
+
   /// What games send and the library does not handle itself; also how players answer the notices
   /// above a game, and which mods this program has asked for with `IOrvaSpaceWork::StartSync`: then
   /// `process` is 0. `package` is an `OrvaGameMessage`. A program that shows a text window itself,
@@ -85,6 +87,8 @@ class IOrvaPlatformSideListener {
 
 class OrvaPlatformSide {
  public:
+  // Games call these operations by position: a new one comes last.
+
   ORVA_API static OrvaPlatformSide& Instance();
 
   /// Makes this process the platform's. Nothing else here does anything before that.

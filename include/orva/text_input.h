@@ -59,6 +59,8 @@ struct OrvaImeWindowOption {
 
 class OrvaTextInputHelper {
  public:
+  // Games call these operations by position: a new one comes last.
+
   /// Takes the platform's client, and the game's own window must have the keyboard. Nothing tells
   /// the game that the window has closed: `GetTextInputContent` stays empty while the window is
   /// open, and also when the player has cancelled it, or when the platform can't show it.
@@ -97,6 +99,8 @@ struct OrvaInputLanguageInfo {
 /// after the first call here: ask again in a later frame.
 class OrvaInputLanguage {
  public:
+  // Games call these operations by position: a new one comes last.
+
   ORVA_API static OrvaInputLanguage& Instance();
 
   /// Ends what `OrvaIMEHelper` has begun. It cannot begin by itself, as it knows no window.

@@ -6,11 +6,7 @@
 #include <memory>
 
 #include "core/sdk_global.h"
-<<<<<<< ours
-=======
-#include "core/unnamed_results.h"
 #include "http/connection_pool.h"
->>>>>>> theirs
 #include "http/http_testing.h"
 #include "orva/callback_mgr.h"
 #include "tasks/task_testing.h"
