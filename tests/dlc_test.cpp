@@ -29,13 +29,16 @@ using namespace ::orva::orva_game_protocol;
 using ::testing::ElementsAre;
 
 constexpr OrvaGameID kGame = 2000123, kOtherGame = 2000124;
-constexpr OrvaID kPlayer = 700001;
+constexpr OrvaID kPlayer = 700001, kOtherPlayer = 700002;
 constexpr OrvaDlcID kCastle = 1001, kForest = 1002, kNotForSale = 1003, kOtherGamesTower = 2001;
 
 std::string program;
 std::filesystem::path place;  // what the platform has installed, and its notes of that
+OrvaID player = kPlayer;      // whose notes the platform reads and writes
 
-std::filesystem::path DataFolder(OrvaGameID game_id) { return place / std::to_string(game_id); }
+std::filesystem::path DataFolder(OrvaGameID game_id) {
+  return place / std::to_string(player) / std::to_string(game_id);
+}
 std::filesystem::path InstallFile(OrvaGameID game_id = kGame) {
   return DataFolder(game_id) / "dlc/InstallFile.conf";
 }
@@ -43,7 +46,7 @@ std::string Content(OrvaDlcID dlc_id) { return place / std::to_string(dlc_id); }
 
 // The platform's program
 
-/// Installs content whose uninstall program waits as long as a test wants.
+/// Installs content whose uninstall program waits as long as a test wants, and removes itself.
 void Install(OrvaDlcID dlc_id, OrvaGameID game_id = kGame) {
   const std::string folder = Content(dlc_id);
   std::filesystem::create_directories(folder + "/maps");
@@ -54,6 +57,7 @@ void Install(OrvaDlcID dlc_id, OrvaGameID game_id = kGame) {
                         "#!/bin/sh\n"
                         "echo begun >> \"$0.notes\"\n"
                         "while [ -e \"${0%/*}/../hold\" ]; do sleep 0.02; done\n"
+                        "rm -r \"${0%/*}/maps\" \"$0\"\n"
                         "mv \"$0.notes\" \"${0%/*}.removed\"\n");
   std::filesystem::permissions(folder + "/remove.sh", std::filesystem::perms::owner_all);
 
@@ -62,7 +66,7 @@ void Install(OrvaDlcID dlc_id, OrvaGameID game_id = kGame) {
   ParseJsonString(Common::ReadFileToString(notes), &file);
   ParseJsonString(fmt::format(R"({{"dlc_id": "{}", "install_path": "{}", "version": "1.0.0.1",
                                   "install_list": [{{"user_id": "{}", "is_installed": true}}]}})",
-                              dlc_id, folder, kPlayer),
+                              dlc_id, folder, player),
                   &entry);
   file["dlc_install_list"].append(entry);
   std::filesystem::create_directories(InstallFile(game_id).parent_path());
@@ -133,7 +137,8 @@ class Shop final : public IOrvaPlatformSideListener {
   }
 };
 
-/// Until its input ends. A line with a process adds it as that of the other game, "die" kills this.
+/// Until its input ends. "die" kills this program, "player" and a number signs in that player, and
+/// a process alone is added as that of the other game.
 int RunPlatform(uint32_t game_process, bool knows_content) {
   OrvaPlatformSide& side = OrvaPlatformSide::Instance();
   if (!StartLibrary(0) || side.Begin() != kSuccess) return 1;
@@ -152,6 +157,12 @@ int RunPlatform(uint32_t game_process, bool knows_content) {
 
   return RunUntilInputEnds([&](const std::string& line) {
     if (line == "die") raise(SIGKILL);
+    if (line.starts_with("player ")) {
+      player = std::stoull(line.substr(7));
+      ReadInstalled();
+      fmt::print("{}\n", line);
+      return std::fflush(stdout) == 0;
+    }
     ReadInstalled(kOtherGame);
     return add_game(kOtherGame, static_cast<uint32_t>(std::stoul(line)));
   });
@@ -233,6 +244,23 @@ class DlcTest : public testing::Test, public IOrvaEvent {
   }
 
   static bool IsInstalled(OrvaDlcID dlc_id) { return Dlcs().IsDlcInstalled(dlc_id, nullptr); }
+  static bool IsWhole(OrvaDlcID dlc_id) {
+    return std::filesystem::exists(Content(dlc_id) + "/maps/level") &&
+           std::filesystem::exists(Content(dlc_id) + "/remove.sh");
+  }
+
+  /// Signs a player in, at the platform and then in the game, and waits for the player's list. The
+  /// platform answers in turn: when it refuses an installation, the list has come.
+  void Play(OrvaID new_player) {
+    player = new_player;
+    const std::string order = fmt::format("player {}", player);
+    platform_program->Say(order);
+    ASSERT_TRUE(PumpUntil([&] { return platform_program->Output().ends_with(order + "\n"); },
+                          OrvaFireEvents));
+    SetPlayer({.id = player});
+    ASSERT_TRUE(Dlcs().AsyncInstallDlc(kNotForSale, "after the list"));
+    EXPECT_THAT(Events(), ElementsAre("installed 1003: kErrorDlcInstallFailed, after the list"));
+  }
 
   OrvaID last_player_ = 0;  // whom the last event named
 
@@ -313,8 +341,7 @@ TEST_F(DlcTest, NobodyAsksForAnotherGame) {
   EXPECT_FALSE(std::filesystem::exists(Content(kForest) + ".removed"));
 }
 
-TEST_F(DlcTest, WhatWasWholeStaysWholeWhenThePlatformEnds) {
-  const std::string file = Common::ReadFileToString(InstallFile().string());
+TEST_F(DlcTest, ABrokenRemovalLeavesWhatCanBeInstalledAnew) {
   const std::string hold = place / "hold", notes = Content(kForest) + "/remove.sh.notes";
   for (const bool is_killed : {true, false}) {
     platform::ReplaceFile(hold, "");
@@ -326,13 +353,25 @@ TEST_F(DlcTest, WhatWasWholeStaysWholeWhenThePlatformEnds) {
     EXPECT_FALSE(Dlcs().AsyncRemoveDlc(kForest, "")) << "there is nobody to ask";
     std::filesystem::remove(hold);
     EXPECT_TRUE(PumpUntil([&] { return !std::filesystem::exists(notes); })) << "it goes on";
-    EXPECT_EQ(Common::ReadFileToString(InstallFile().string()), file);
 
     StartPlatformProgram();
     OpenShop();
+    EXPECT_TRUE(PumpUntil([] { return !IsInstalled(kForest); }, OrvaFireEvents));
+    ASSERT_TRUE(Dlcs().AsyncInstallDlc(kForest, "anew"));
+    EXPECT_THAT(Events(), ElementsAre("installed 1002: kSuccess, anew"));
+    EXPECT_TRUE(IsWhole(kForest));
   }
-  ASSERT_TRUE(Dlcs().AsyncRemoveDlc(kForest, "at last"));
-  EXPECT_THAT(Events(), ElementsAre("removed 1002: kSuccess, at last"));
+}
+
+TEST_F(DlcTest, ContentWhoseFilesAreDeletedIsNotInstalled) {
+  std::filesystem::remove_all(Content(kForest));
+  ASSERT_TRUE(Dlcs().AsyncInstallDlc(kForest, "anew"));
+  EXPECT_THAT(Events(), ElementsAre("installed 1002: kSuccess, anew"));
+  EXPECT_TRUE(IsWhole(kForest));
+
+  std::filesystem::remove_all(Content(kForest));
+  ASSERT_TRUE(Dlcs().AsyncRemoveDlc(kForest, "trees"));
+  EXPECT_THAT(Events(), ElementsAre("removed 1002: kSuccess, trees"));
   EXPECT_FALSE(IsInstalled(kForest));
 }
 
@@ -340,17 +379,29 @@ TEST_F(DlcTest, AnotherPlayerHasAListOfHisOwn) {
   ASSERT_TRUE(Dlcs().AsyncInstallDlc(kForest, ""));
   EXPECT_THAT(Events(), ElementsAre("installed 1002: kSuccess, "));
   EXPECT_TRUE(IsInstalled(kForest));
-  for (const auto& [player, installed] : {std::pair(kPlayer + 1, false), {kPlayer, true}}) {
-    SetPlayer({.id = player});
+  for (const auto& [next, installed] : {std::pair(kOtherPlayer, false), {kPlayer, true}}) {
+    SetPlayer({.id = next});
     Dlcs().AsyncCheckAllDlcsStateReady("for him");
     EXPECT_THAT(Events(), ElementsAre("ready, for him"));
-    EXPECT_EQ(IsInstalled(kForest), installed) << player;
+    EXPECT_EQ(IsInstalled(kForest), installed) << next;
   }
   ASSERT_TRUE(Dlcs().AsyncInstallDlc(kNotForSale, "his"));
-  SetPlayer({.id = kPlayer + 1});
+  SetPlayer({.id = kOtherPlayer});
   EXPECT_THAT(Events(), ElementsAre("installed 1003: kErrorDlcInstallFailed, his"));
   EXPECT_EQ(last_player_, kPlayer) << "has asked for it";
   SetPlayer({.id = kPlayer});
+}
+
+TEST_F(DlcTest, WhatOnePlayerRemovesIsRemovedForAll) {
+  Play(kOtherPlayer);
+  ASSERT_TRUE(Dlcs().AsyncInstallDlc(kForest, "hers"));
+  EXPECT_THAT(Events(), ElementsAre("installed 1002: kSuccess, hers"));
+  ASSERT_TRUE(Dlcs().AsyncRemoveDlc(kForest, "hers"));
+  EXPECT_THAT(Events(), ElementsAre("removed 1002: kSuccess, hers"));
+  Play(kPlayer);
+  EXPECT_FALSE(IsInstalled(kForest));
+  ASSERT_TRUE(Dlcs().AsyncInstallDlc(kForest, "his"));
+  EXPECT_THAT(Events(), ElementsAre("installed 1002: kSuccess, his"));
 }
 
 TEST_F(DlcTest, TwoGamesInstallAtOnce) {

@@ -290,7 +290,7 @@ TEST(Game, LivesWithThePlatformFromLoadingTheLibraryToItsLastLogLine) {
   orva.Finalize();
   EXPECT_EQ(orva.PlatformFactory(), factory);
   EXPECT_EQ(factory->LoginHelper(), nullptr);
-  EXPECT_EQ(login->GetLoggedUserID(nullptr), kErrorInvalidParam) << "it is still there";
+  EXPECT_EQ(login->GetLoggedUserID(&player.orva_id), kFailure) << "nobody plays any more";
   EXPECT_EQ(utils->AsyncGetImageData(web + "/pictures/title.png", 0, 0, ""), kFailure);
   EXPECT_FALSE(orva.Initialize(kGame, arguments));
 

@@ -21,6 +21,7 @@
 #include "platform/file.h"
 #include "platform/process.h"
 #include "service/sandbox_testing.h"
+#include "utils/platform_utils.h"
 
 namespace pelmo {
 namespace {
@@ -116,6 +117,14 @@ void UsePlatformPages(Events* events) {
   EXPECT_EQ(utils.AsyncSetupBrowserCookies("more"), kFailure);
   EXPECT_EQ(events->Next(kOrvaPlatformSetupCookieResult), "0 700004 cookies; ");
   EXPECT_EQ(CookieOwner(), "700004");
+
+  SandboxSite(web).SetFaults(
+      R"([{"do": "status", "status": 500, "times": 1, "path": "upticket"}])");
+  const uint64_t in_an_hour = platform::TickCount() + 3'600'000;
+  for (const auto& [seconds, event] : {std::pair(0, "1010001 700004 ; "), {61, "0 700004 ; "}}) {
+    static_cast<OrvaPlatformUtilsImpl&>(utils).Update(in_an_hour + seconds * 1000);
+    EXPECT_EQ(events->Next(kOrvaPlatformCookieRefreshNotify), event);
+  }
 }
 
 void FilterWords(Events* events) {

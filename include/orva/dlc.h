@@ -18,13 +18,16 @@
 //     "/" it means the folder above. The file "dlc\InstallFile.conf" in that folder records the
 //     installed content. Each game and each player needs a folder of its own. When another player
 //     signs in, call `Initialize` with the new player's folder and with `reload` 1, then
-//     `SyncDlcInfoToGame`.
+//     `SyncDlcInfoToGame`. A removal also updates the files of the other players, who shared the
+//     content. The library finds them when the players' folders differ in one of their last three
+//     names only, as "PLAYERS/700001/2000123/" and "PLAYERS/700002/2000123/" do.
 //  2. Call `SetDlcInfoJson` with the store's list. Games that have asked already get their list
 //     now.
 //  3. When the program's listener gets `ORVA_GT_INSTALL_DLC`, answer with
 //     `ORVA_TG_START_INSTALL_DLC_RESULT`, install the content, send `ORVA_TG_INSTALL_DLC_PROGRESS`
 //     meanwhile, and write the file. Then call `Initialize` again with `reload` 1, call
-//     `SyncDlcInfoToGame`, and at last send `ORVA_TG_INSTALL_DLC_RESULT`.
+//     `SyncDlcInfoToGame`, and at last send `ORVA_TG_INSTALL_DLC_RESULT`. The request may also name
+//     content that has been installed before, and whose files are damaged or gone.
 //
 // The file is JSON. Members that are missing in an entry are 0, empty or false; larger numbers are
 // texts:
@@ -34,10 +37,15 @@
 //     "install_list": [{"user_id": "700001", "is_installed": true, "install_time":
 //     "2026-12-23"}]}]}
 //
+// Content whose `install_path` is a missing or empty folder isn't installed, whatever the file
+// says.
+//
 // The library removes content by running the content's own uninstall program, which
 // "install-config.ini" in the content's folder names as "uninstall_post_event" in the section
 // "UnInstallConfig". Content without such a program counts as removed, but its files stay on the
-// disk, unless the setting "remove_files" in "[content]" of "orva.cfg" is 1.
+// disk, unless the setting "remove_files" in "[content]" of "orva.cfg" is 1. From the beginning of
+// a removal the content isn't installed any more, for any player of the machine. It stays so when
+// the removal fails or breaks off, so that it can be installed anew.
 #pragma once
 
 #include <cstdint>
@@ -122,7 +130,7 @@ class IOrvaDlcHelper {
   // meanwhile.
 
   /// Answered by a `DlcInstallFinished`. When the content is installed already, that comes at once,
-  /// without the `user_data`.
+  /// without the `user_data`. Content whose folder is missing or empty is installed anew.
   virtual bool AsyncInstallDlc(OrvaDlcID dlc_id, const OrvaBaseString& user_data) = 0;
   /// Answered by a `DlcUninstallFinished`.
   virtual bool AsyncRemoveDlc(OrvaDlcID dlc_id, const OrvaBaseString& user_data) = 0;

@@ -44,9 +44,11 @@ class IOrvaLoginHelper {
   // Games call these operations by position: a new one comes last.
 
   /// Signs the player in. When the platform's client knows the player, a window asks whether to
-  /// play with this account; without the client the player signs in on a page. Answered by an
-  /// `OrvaLoginResult`, with `kFailure` when the player declines or the sign-in fails. `kFailure`
-  /// at once while a sign-in or a switch is under way. `option` has no meaning yet.
+  /// play with this account; without the client the player signs in on a page. While the client
+  /// runs and nobody is signed in there, the sign-in fails without a page: the player has to sign
+  /// in at the client first. Answered by an `OrvaLoginResult`, with `kFailure` when the player
+  /// declines or the sign-in fails. `kFailure` at once while a sign-in or a switch is under way.
+  /// `option` has no meaning yet.
   virtual OrvaResult AsyncPelmoLogin(const std::uint32_t& option,
                                      const OrvaBaseString& user_data) = 0;
 

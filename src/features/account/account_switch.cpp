@@ -13,7 +13,7 @@ OrvaResult OrvaLoginHelperImpl::IsAccountSameAsPelmo(bool* same) {
   const OrvaID player = CurrentPlayer();
   // Before the library is started there is no player. The connector isn't made then either: it
   // belongs to the thread that first uses it, which must be the host's.
-  if (player == 0 || !PelmoConnector::Instance().IsConnected()) return kFailure;
+  if (player == 0 || IsStopping() || !PelmoConnector::Instance().IsConnected()) return kFailure;
   if (same != nullptr) *same = false;
   const PelmoUser user = pelmo_user_.Get();
   if (!user.is_known()) return kFailure;

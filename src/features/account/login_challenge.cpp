@@ -29,10 +29,10 @@ bool Ask(const std::string& path, const std::string& cookie, HttpClientResponse*
 }
 
 std::string CookieOf(const HttpClientResponse& response) {
-  return LastHeader(response.headers, {"Set-Cookie: ", "set-cookie: "});
+  return LastHeader(response.headers, "Set-Cookie");
 }
 std::string LocationOf(const HttpClientResponse& response) {
-  return LastHeader(response.headers, {"Location: "});
+  return LastHeader(response.headers, "Location");
 }
 
 std::map<std::string, std::string> QueryOf(const std::string& url) {

@@ -1,7 +1,10 @@
 #include "account/login_site.h"
 
+#include <ranges>
+
 #include "base/common.h"
 #include "core/settings.h"
+#include "http/http_text.h"
 
 namespace pelmo {
 
@@ -20,17 +23,8 @@ bool FindCookie(const std::string& cookies, std::string_view name, std::string* 
   return true;
 }
 
-std::string LastHeader(const std::vector<std::string>& lines,
-                       std::initializer_list<std::string_view> names) {
-  std::string value;
-  for (const std::string& line : lines) {
-    for (const std::string_view name : names) {
-      if (!line.starts_with(name)) continue;
-      value = line.substr(name.size());
-      Common::ReplaceAll(&value, "\r\n", "");
-    }
-  }
-  return value;
+std::string LastHeader(const std::vector<std::string>& lines, std::string_view name) {
+  return Common::Trim(FindHeader(std::views::reverse(lines), name).value_or(""));
 }
 
 }  // namespace pelmo

@@ -19,8 +19,7 @@ std::string UsidCookie(const std::string& usid);
 /// there is no such cookie; the value of one that is there may be empty.
 bool FindCookie(const std::string& cookies, std::string_view name, std::string* value);
 
-/// The last of the header lines that begin with one of the names. Empty when there is none.
-std::string LastHeader(const std::vector<std::string>& lines,
-                       std::initializer_list<std::string_view> names);
+/// The value of the last header of that name, in any case. Empty when there is none.
+std::string LastHeader(const std::vector<std::string>& lines, std::string_view name);
 
 }  // namespace pelmo

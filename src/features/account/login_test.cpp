@@ -40,15 +40,17 @@ TEST(LoginSite, FindsItsCookiesAndHeaders) {
   EXPECT_EQ(usid, "");
 
   const std::vector<std::string> lines = {"Location: /one\r\n", "set-cookie: a=1\r\n",
-                                          "Set-Cookie:b=2\r\n", "Location: /two\r\n"};
-  EXPECT_EQ(LastHeader(lines, {"Location: "}), "/two");
-  EXPECT_EQ(LastHeader(lines, {"Set-Cookie: ", "set-cookie: "}), "a=1");
+                                          "location:/two\r\n", "Via: proxy\r\n"};
+  EXPECT_EQ(LastHeader(lines, "Location"), "/two");
+  EXPECT_EQ(LastHeader(lines, "Set-Cookie"), "a=1");
+  EXPECT_EQ(LastHeader(lines, "Server"), "");
 }
 
 TEST(SignedIn, CompletesThePicturesAddress) {
   const std::pair<std::string, std::string> cases[] = {{"//a/b.png", "https://a/b.png"},
                                                        {"a/b.png", "https://a/b.png"},
-                                                       {"http://a/b.png", "http://a/b.png"}};
+                                                       {"http://a/b.png", "http://a/b.png"},
+                                                       {"", ""}};
   for (const auto& [url, expected] : cases) EXPECT_EQ(AbsoluteAvatarUrl(url), expected);
 }
 

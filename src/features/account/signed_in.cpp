@@ -68,6 +68,9 @@ bool ReadPlayer(const std::string& body, Player* player) {
 /// Asks the login site whose login this is, and for this player's game ticket.
 bool QueryPlayer(const std::string& usid, Player* player) {
   ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]SyncQueryOrvaTicket");
+  if (usid.find_first_of("\r\n") != usid.npos) {  // would add header lines to each request
+    return ORVA_FAIL(false, "[OrvaLoginHelperImpl]SyncQueryOrvaTicket failed, usid is invalid");
+  }
   const HttpClientRequest request{.type = HttpClientRequest::kGet,
                                   .url = LoginSiteUrl("/api/get_game_orva_ticket"),
                                   .cookie = UsidCookie(usid)};
@@ -150,7 +153,7 @@ void MarkUserStarted(OrvaGameID platform_game_id) {
 }
 
 std::string AbsoluteAvatarUrl(const std::string& url) {
-  if (url.starts_with("http")) return url;
+  if (url.empty() || url.starts_with("http")) return url;
   return (url.starts_with("//") ? "https:" : "https://") + url;
 }
 

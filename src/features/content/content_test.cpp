@@ -41,6 +41,16 @@ class ContentTest : public platform::FolderTest, public IOrvaEvent {
     return {};
   }
 
+  OrvaResult Remove(OrvaDlcID dlc_id) {
+    removed_.reset();
+    CallbackMgr::Instance().AddCallback(kDlcUninstallFinished, this);
+    EXPECT_TRUE(Helper().RemoveDlc(dlc_id, kPlayer));
+    EXPECT_TRUE(PumpUntil([this] { return removed_.has_value(); },
+                          [] { CallbackMgr::Instance().PeekEvents(); }));
+    CallbackMgr::Instance().RemoveCallback(kDlcUninstallFinished, this);
+    return removed_.value_or(DlcUninstallFinished()).result;
+  }
+
   void OnOrvaEvent(uint32_t, EventBase* event) override {
     removed_ = static_cast<const DlcUninstallFinished&>(*event);
   }
@@ -48,15 +58,17 @@ class ContentTest : public platform::FolderTest, public IOrvaEvent {
 };
 
 TEST_F(ContentTest, IsKeptInAFile) {
-  constexpr const char* kEntry =
+  const std::string entry =
       R"({"dlc_id":"5","download_versionnum":"9","finished_bytes":"3",)"
       R"("install_list":[{"install_time":"today","is_installed":true,"user_id":"700001"}],)"
-      R"("install_path":"\\nowhere\\5","need_download":true,"product_id":4294967295,)"
+      R"("install_path":")" +
+      folder_ +
+      R"(","need_download":true,"product_id":4294967295,)"
       R"("sub_path":"maps","total_bytes":"4","version":"1.0.0.1","version_num":"281474976710657"})";
-  EXPECT_TRUE(Read(std::string("[") + R"({"dlc_id":"6","version":{}},)" + kEntry + "]"));
+  EXPECT_TRUE(Read(R"([{"dlc_id":"6","version":{}},)" + entry + "]"));
   EXPECT_EQ(Helper().GetHvbDlcCount(0), 1u) << "the other entry cannot be read";
   const OrvaHvbDlcInfo info = Info(5);
-  EXPECT_TRUE(info.installed) << "is new here: nobody looks for its folder";
+  EXPECT_TRUE(info.installed);
   EXPECT_EQ(info.product_id, -1);
   EXPECT_STREQ(info.install_time.text(), "today");
   EXPECT_TRUE(Info(5, 0).installed) << "by anybody";
@@ -65,7 +77,7 @@ TEST_F(ContentTest, IsKeptInAFile) {
   EXPECT_FALSE(Helper().RemoveDlc(5, kOther)) << "has nothing, but is now to be saved";
   std::filesystem::permissions(File(), std::filesystem::perms::owner_read);
   Helper().SaveAllDlcInstallFiles();
-  std::string expected = kEntry;
+  std::string expected = entry;
   for (const auto& [old, now] : {std::pair(R"("9")", R"("0")"),
                                  {R"("3")", R"("0")"},
                                  {R"("4")", R"("0")"},
@@ -101,6 +113,23 @@ TEST_F(ContentTest, IsOnlyWhatItsFileAndFolderSay) {
   EXPECT_FALSE(Initialize());
 }
 
+TEST_F(ContentTest, IsNotInstalledWithoutItsFiles) {
+  std::filesystem::create_directories(Path("empty"));
+  const struct {
+    std::string folder;
+    bool installed;
+  } cases[] = {{folder_, true}, {"", true}, {Path("empty"), false}, {Path("gone"), false}};
+  for (int reading = 1; reading <= 2; ++reading) {
+    for (size_t i = 0; i < std::size(cases); ++i) {
+      const OrvaDlcID dlc_id = 20 + i;
+      ASSERT_TRUE(Read(R"([{"dlc_id":")" + std::to_string(dlc_id) + R"(","install_path":")" +
+                       cases[i].folder +
+                       R"(","install_list":[{"user_id":"700001","is_installed":true}]}])"));
+      EXPECT_EQ(Info(dlc_id).installed, cases[i].installed) << cases[i].folder << ", " << reading;
+    }
+  }
+}
+
 TEST_F(ContentTest, StaysWithAPlayerWhileAnotherOnePlays) {
   ASSERT_TRUE(Read(R"([{"dlc_id":"5","version":"1.0.0.1","install_path":")" + folder_ +
                    R"(","install_list":[{"user_id":"700001","is_installed":true}]}])"));
@@ -114,7 +143,8 @@ TEST_F(ContentTest, TakesFromTheStoreWhatItSays) {
   ASSERT_TRUE(Read(R"([{"dlc_id":"7","version":"0.9.0.0","product_id":3}])"));
   Helper().SetDlcInfoJson(kGame, R"({"data":{"dlc_list":[
       {"id":"7","name":"A","original_price":5,"discount_price":4,"version":"1.0.0.1"},
-      {"id":1001,"name":"B","version":"1.2.3.4"}, {"id":"1002 and more","version":"1.2.3"},
+      {"id":1001,"name":"B","version":"1.2.3.4","description":null,"original_price":3,
+       "discount_price":null,"branch_id":null}, {"id":"1002 and more","version":"1.2.3"},
       {"id":"x","name":"C"}, {"name":"D"}, 5, {"id":"9","original_price":"much"}]}})");
   for (const char* nothing : {"", "[]", R"({"data":[]})", R"({"data":{"dlc_list":{}}})"}) {
     Helper().SetDlcInfoJson(kGame, nothing);
@@ -129,11 +159,12 @@ TEST_F(ContentTest, TakesFromTheStoreWhatItSays) {
   EXPECT_EQ(known.original_price, 5);
   EXPECT_EQ(known.product_id, 3);
   EXPECT_EQ(Info(1001).version_number, 281483566841860u);
+  EXPECT_EQ(Info(1001).original_price, 3);
   EXPECT_EQ(Info(1001).product_id, -1);
   EXPECT_EQ(Info(1002).version_number, 0u);
 }
 
-TEST_F(ContentTest, StaysInstalledWhenItsProgramCannotRemoveIt) {
+TEST_F(ContentTest, CanBeInstalledAnewWhenItsProgramCannotRemoveIt) {
   std::filesystem::create_directories(Path("content/tools"));
   for (const char* name : {"content/tools/remove", "foreign", "content/plain"}) {
     platform::ReplaceFile(Path(name), "#!/bin/sh\necho > \"$0.ran\"\nexit 1\n");
@@ -142,7 +173,6 @@ TEST_F(ContentTest, StaysInstalledWhenItsProgramCannotRemoveIt) {
   std::filesystem::permissions(Path("content/plain"), std::filesystem::perms::owner_read);
   std::filesystem::create_symlink(Path("foreign"), Path("content/link"));
   std::filesystem::create_symlink("/", Path("root"));
-  CallbackMgr::Instance().AddCallback(kDlcUninstallFinished, this);
   const std::string content = Path("content");
   const struct {
     std::string folder, uninstall_program;
@@ -166,19 +196,42 @@ TEST_F(ContentTest, StaysInstalledWhenItsProgramCannotRemoveIt) {
                      R"(","install_list":[)"
                      R"({"user_id":"700001","is_installed":true},)"
                      R"({"user_id":"700002","is_installed":true}]}])"));
-    const std::string before = Written();
-    removed_.reset();
-    ASSERT_TRUE(Helper().RemoveDlc(5, kPlayer));
-    ASSERT_TRUE(PumpUntil([this] { return removed_.has_value(); },
-                          [] { CallbackMgr::Instance().PeekEvents(); }));
-    EXPECT_EQ(removed_->result, result) << folder << ", " << uninstall_program;
-    const bool stays = result != kSuccess;
-    EXPECT_EQ(Written() == before, stays);
-    for (const OrvaID player : {kPlayer, kOther}) EXPECT_EQ(Info(5, player).installed, stays);
+    EXPECT_EQ(Remove(5), result) << folder << ", " << uninstall_program;
+    for (const bool restarted : {false, true}) {
+      ASSERT_TRUE(Initialize(restarted));
+      for (const OrvaID player : {kPlayer, kOther}) EXPECT_FALSE(Info(5, player).installed);
+    }
   }
-  CallbackMgr::Instance().RemoveCallback(kDlcUninstallFinished, this);
   EXPECT_TRUE(platform::FileExists(Path("content/tools/remove.ran")));
   EXPECT_FALSE(platform::FileExists(Path("foreign.ran")));
+}
+
+TEST_F(ContentTest, IsRemovedForAllPlayersOfTheMachine) {
+  std::filesystem::create_directories(Path("shared/maps"));
+  std::filesystem::create_directories(Path("own/maps"));
+  const auto entry = [](int dlc_id, const std::string& folder, OrvaID player) {
+    return R"({"dlc_id":")" + std::to_string(dlc_id) + R"(","install_path":")" + folder +
+           R"(","install_list":[{"user_id":")" + std::to_string(player) +
+           R"(","is_installed":true}]})";
+  };
+  // The players' folders lie side by side, alone or with one for each game.
+  for (const char* shape : {"700001/ 700002/", "700001/game/ 700002/game/"}) {
+    const std::string all = shape, first = all.substr(0, all.find(' ')),
+                      second = all.substr(all.find(' ') + 1);
+    for (const auto& [folder, player] : {std::pair(first, kPlayer), {second, kOther}}) {
+      std::filesystem::create_directories(Path(folder + "dlc"));
+      platform::ReplaceFile(Path(folder + "dlc/InstallFile.conf"),
+                            R"({"dlc_install_list":[)" + entry(5, Path("shared"), player) + "," +
+                                entry(6, Path(player == kPlayer ? "shared" : "own"), player) +
+                                "]}");
+    }
+    ASSERT_TRUE(Initialize(true, first.c_str()));
+    EXPECT_EQ(Remove(5), kSuccess);
+    EXPECT_EQ(Remove(6), kSuccess);
+    ASSERT_TRUE(Initialize(true, second.c_str()));
+    EXPECT_FALSE(Info(5, kOther).installed) << shape;
+    EXPECT_TRUE(Info(6, kOther).installed) << "lies in a folder of its own";
+  }
 }
 
 TEST_F(ContentTest, IsDeletedWithoutWhatItLeadsTo) {

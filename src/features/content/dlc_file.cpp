@@ -3,6 +3,8 @@
 #include "codec/json.h"
 #include "content/dlc_helper.h"
 #include "content/install_file.h"
+#include "content/uninstall.h"
+#include "platform/disk_sync.h"
 #include "platform/error.h"
 
 namespace pelmo {
@@ -11,6 +13,47 @@ namespace {
 constexpr const char* kList = "dlc_install_list";
 
 std::string FileFolder(const std::string& data_folder) { return data_folder + "\\dlc"; }
+std::string FileIn(const std::string& data_folder) {
+  return FileFolder(data_folder) + "\\InstallFile.conf";
+}
+
+/// Finds the data folders that may belong to other players: their paths differ from `data_folder`
+/// in one of the last three names, as "PLAYERS\700001\2000123" and "PLAYERS\700002\2000123" do.
+std::vector<std::string> FindNeighbours(const std::string& data_folder) {
+  std::vector<std::string> folders;
+  std::string folder = data_folder, below;
+  for (int level = 0; level < 3; ++level) {
+    const std::string parent = Common::GetFolderOfPath(folder);
+    const auto entries = platform::ListFolder(parent);
+    for (const platform::FileInfo& entry : entries.value_or(std::vector<platform::FileInfo>())) {
+      folders.push_back(parent + '\\' + entry.name + below);
+    }
+    below = folder.substr(parent.size()) + below;
+    folder = parent;
+  }
+  return folders;
+}
+
+/// Records in a player's file that the content in `install_folder` isn't installed any more. False
+/// when the file doesn't list it as installed, or can't be replaced.
+bool MarkUninstalled(const std::string& file, OrvaDlcID dlc_id, const std::string& install_folder) {
+  Json::Value document;
+  if (!ParseJsonString(Common::ReadFileToString(file), &document)) return false;
+  if (!document.isObject() || !document[kList].isArray()) return false;
+  bool changes = false;
+  for (Json::Value& entry : document[kList]) {
+    auto dlc = ReadInstallEntry(entry);
+    if (!dlc || dlc->dlc_id != dlc_id || !dlc->IsInstalledForAnybody()) continue;
+    if (platform::RealPath(dlc->install_path) != platform::RealPath(install_folder)) continue;
+    dlc->SetUninstalled();
+    entry["install_list"] = WriteInstallEntry(*dlc)["install_list"];
+    changes = true;
+  }
+  if (!changes) return false;
+  return platform::ReplaceFile(file, JsonValueToString(document)) ||
+         ORVA_FAIL(false, "[OrvaDlcHelper][MarkUninstalled] write file FilePath={}error:{}", file,
+                   platform::LastError());
+}
 
 }  // namespace
 
@@ -42,13 +85,32 @@ bool OrvaDlcHelperImpl::SaveDlcInstallFile(OrvaGameID game_id) {
                      "FilePath={}error code={}",
                      folder, platform::LastError());
   }
-  const std::string file = folder + "\\InstallFile.conf", text = JsonValueToString(document);
+  const std::string file = FileIn(*data_folder), text = JsonValueToString(document);
   const bool saved = platform::ReplaceFile(file, text);
   if (!saved) {
     ORVA_LOG(kError, "[OrvaDlcHelper][SaveDlcInstallFile] write file FilePath={}error:{}", file,
              platform::LastError());
   }
   ORVA_LOG(kTrace, "[OrvaDlcHelper][SaveDlcInstallFile] ret:{:d}, write data:{}", saved, text);
+  return saved;
+}
+
+/// Saves that content was removed from `install_folder`: in the game's file, and in those of the
+/// machine's other players, who shared it.
+bool OrvaDlcHelperImpl::SaveRemoval(OrvaGameID game_id, OrvaDlcID dlc_id,
+                                    const std::string& install_folder) {
+  ScopedCriticalSection lock(lock_);
+  const auto data_folder = FindDataFolder("SaveRemoval", game_id);
+  if (!data_folder) return false;
+  const bool saved = SaveDlcInstallFile(game_id);
+  std::vector<platform::PathText> changed = {FileIn(*data_folder)};
+  if (install_folder.empty()) return saved;  // nobody can tell who shared it
+  std::vector<std::string> others = FindNeighbours(*data_folder);
+  others.insert(others.end(), read_folders_.begin(), read_folders_.end());
+  for (const std::string& other : others) {
+    if (MarkUninstalled(FileIn(other), dlc_id, install_folder)) changed.push_back(FileIn(other));
+  }
+  platform::SyncNamesOf(changed);
   return saved;
 }
 
@@ -67,7 +129,7 @@ bool OrvaDlcHelperImpl::ParseDlcInstallFile(OrvaGameID game_id, bool reload) {
     ORVA_LOG(kTrace, "[OrvaDlcHelper][ParseDlcInfoFile] file already parsed, {}", *data_folder);
     return true;
   }
-  const std::string file = FileFolder(*data_folder) + "\\InstallFile.conf";
+  const std::string file = FileIn(*data_folder);
   if (!platform::PathExists(file)) {
     ResetDlcInfo(game_id, file);
     return ORVA_FAIL(
@@ -96,17 +158,14 @@ bool OrvaDlcHelperImpl::ParseDlcInstallFile(OrvaGameID game_id, bool reload) {
 }
 
 /// Takes over what the file says of installed content. Members that only the store knows, such as
-/// the price, keep their values.
+/// the price, keep their values. Content whose files are gone isn't installed, whatever the file
+/// says: a player may have deleted them.
 void OrvaDlcHelperImpl::MergeInstalled(OrvaDlcStateInfo dlc) {
   OrvaDlcStateInfo* known = GetDlcInfoById(dlc.dlc_id);
-  if (known == nullptr) {
-    dlcs_.push_back(std::move(dlc));
-    return;
-  }
-  if (!dlc.install_path.empty() && !platform::DirectoryExists(dlc.install_path))
-    dlc.SetUninstalled();
+  if (known == nullptr) known = &dlcs_.emplace_back();
   const std::vector<OrvaDlcUserState> installed = std::exchange(dlc.players, known->players);
   for (const OrvaDlcUserState& state : installed) dlc.SetPlayer(state);
+  if (!MayHoldContent(dlc.install_path)) dlc.SetUninstalled();
   dlc.name = std::move(known->name);
   dlc.description = std::move(known->description);
   dlc.original_price = known->original_price;

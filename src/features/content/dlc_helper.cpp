@@ -191,9 +191,9 @@ bool OrvaDlcHelperImpl::RemoveDlcInfo(OrvaDlcID dlc_id) {
   for (OrvaDlcStateInfo& dlc : dlcs_) {
     if (dlc.dlc_id != dlc_id) continue;
     ORVA_LOG(kTrace, "[OrvaDlcHelper][RemoveDlcInfo]find dlc_id:{}", dlc_id);
-    dlc.install_path.clear();
+    const std::string folder = std::exchange(dlc.install_path, {});
     dlc.SetUninstalled();
-    saved = SaveDlcInstallFile(dlc.game_id);
+    saved = SaveRemoval(dlc.game_id, dlc_id, folder);
   }
   return saved;
 }

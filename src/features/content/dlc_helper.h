@@ -91,7 +91,6 @@ class OrvaDlcHelperImpl final : public OrvaDlcHelper {
   void OnRemovalEnded(OrvaDlcID dlc_id, OrvaResult result);
   void DoRemoveDlc(OrvaGameID game_id, OrvaID player, OrvaDlcID dlc_id);
   OrvaResult Uninstall(OrvaGameID game_id, OrvaID player, OrvaDlcID dlc_id);
-  bool UninstallOne(size_t index, OrvaID player);
 
   /// Words for log lines about pipes, which differ between operations.
   struct Wording {
@@ -106,6 +105,7 @@ class OrvaDlcHelperImpl final : public OrvaDlcHelper {
   // The file of installed content
   std::optional<std::string> FindDataFolder(std::string_view caller, OrvaGameID game_id);
   bool SaveDlcInstallFile(OrvaGameID game_id);
+  bool SaveRemoval(OrvaGameID game_id, OrvaDlcID dlc_id, const std::string& install_folder);
   bool ParseDlcInstallFile(OrvaGameID game_id, bool reload);
   void MergeInstalled(OrvaDlcStateInfo dlc);
 

@@ -25,6 +25,31 @@ void FireEnd(OrvaID player, OrvaGameID game_id, OrvaDlcID dlc_id, const std::str
   CallbackMgr::Instance().FireEvent(std::move(event));
 }
 
+/// Runs the content's uninstall program, and deletes what that has left if `removes_files` is set.
+/// True also when the folder is gone already.
+bool RemoveFiles(const std::string& folder, bool removes_files, OrvaID player, OrvaDlcID dlc_id) {
+  if (!IsInstallFolder(folder)) {
+    return ORVA_FAIL(false, "[OrvaDlcHelper][DoRemoveDlc], dlc path is invalid:{}", folder);
+  }
+  if (!platform::PathExists(folder)) {
+    return ORVA_FAIL(true, "[OrvaDlcHelper][DoRemoveDlc], dlc path not exist:{}", folder);
+  }
+  if (!ExecuteExe(folder)) {
+    return ORVA_FAIL(false,
+                     "[OrvaDlcHelper][DoRemoveDlc], execute uninstall exe failedpath:{}, "
+                     "remove_file_when_uninstall_:{:d}",
+                     folder, removes_files);
+  }
+  if (!removes_files) return true;
+  if (!DeleteFiles(folder)) {
+    return ORVA_FAIL(false, "[OrvaDlcHelper][DoRemoveDlc]Delete Files Failed,userid={},dlc_id:{}.",
+                     player, dlc_id);
+  }
+  ORVA_LOG(kTrace, "[OrvaDlcHelper][DoRemoveDlc]Delete Files Ok,userid={},dlc_id:{}", player,
+           dlc_id);
+  return true;
+}
+
 }  // namespace
 
 // One at a time
@@ -53,7 +78,8 @@ bool OrvaDlcHelperImpl::AsyncInstallDlc(OrvaDlcID dlc_id, const OrvaBaseString& 
   {
     ScopedCriticalSection lock(lock_);
     if (IsBusy("AsyncInstallDlc")) return false;
-    if (IsDlcInstalled(dlc_id, nullptr)) {
+    OrvaBaseString folder;
+    if (IsDlcInstalled(dlc_id, &folder) && MayHoldContent(std::string(folder))) {
       ORVA_LOG(kTrace, "[OrvaDlcHelper][AsyncInstallDlc] Already Installed");
       FireEnd<DlcInstallFinished>(GetPlayer(), game_id_, dlc_id, {}, kSuccess);
       return true;
@@ -202,70 +228,31 @@ void OrvaDlcHelperImpl::DoRemoveDlc(OrvaGameID game_id, OrvaID player, OrvaDlcID
   Send("DoRemoveDlc", kPipeWording, game_id, package);
 }
 
+/// Removes the content's files, which all players of the machine share. Its record says "not
+/// installed" before that begins: a removal that fails or breaks off leaves damaged files, and only
+/// content that isn't installed can be installed anew.
 OrvaResult OrvaDlcHelperImpl::Uninstall(OrvaGameID game_id, OrvaID player, OrvaDlcID dlc_id) {
   if (!FindDataFolder("DoRemoveDlc", game_id)) return kFailure;
-  for (size_t index = 0;; ++index) {
-    {
-      ScopedCriticalSection lock(lock_);
-      while (index < dlcs_.size() && dlcs_[index].dlc_id != dlc_id) ++index;
-      if (index == dlcs_.size()) return kSuccess;
-    }
-    if (!UninstallOne(index, player)) return kFailure;
-  }
-}
-
-/// Removes one piece of content. Its record changes only after that has succeeded, so that a
-/// removal which failed can be tried again. All players of the machine share the content's files.
-bool OrvaDlcHelperImpl::UninstallOne(size_t index, OrvaID player) {
   const bool removes_files = SettingInt(Setting::kRemoveContentFiles) != 0;
-  const OrvaDlcStateInfo old = [&] {
+  std::string folder;
+  bool saved = false;
+  {
     ScopedCriticalSection lock(lock_);
-    return dlcs_[index];
-  }();
-  const bool is_his = old.FindPlayer(player) != nullptr;
-  if (is_his) {
-    const std::string& folder = old.install_path;
-    if (!IsInstallFolder(folder)) {
-      return ORVA_FAIL(false, "[OrvaDlcHelper][DoRemoveDlc], dlc path is invalid:{}", folder);
-    }
-    if (removes_files && !platform::PathExists(folder)) {
-      return ORVA_FAIL(true, "[OrvaDlcHelper][DoRemoveDlc], dlc path not exist:{}", folder);
-    }
-    if (!ExecuteExe(folder)) {
-      return ORVA_FAIL(false,
-                       "[OrvaDlcHelper][DoRemoveDlc], execute uninstall exe failedpath:{}, "
-                       "remove_file_when_uninstall_:{:d}",
-                       folder, removes_files);
-    }
-    if (removes_files && !DeleteFiles(folder)) {
-      return ORVA_FAIL(false,
-                       "[OrvaDlcHelper][DoRemoveDlc]Delete Files Failed,userid={},dlc_id:{}.",
-                       player, old.dlc_id);
-    }
-  }
-
-  ScopedCriticalSection lock(lock_);
-  OrvaDlcStateInfo& dlc = dlcs_[index];
-  if (removes_files) {
-    if (is_his) {
-      ORVA_LOG(kTrace,
-               "[OrvaDlcHelper][DoRemoveDlc]Delete Files Ok,userid={},dlc_id:{}, just modify "
-               "is_installed",
-               player, dlc.dlc_id);
-      dlc.SetPlayer({player, false, dlc.FindPlayer(player)->install_time});
-    }
-  } else {
+    OrvaDlcStateInfo& dlc = *GetDlcInfoById(dlc_id);
     ORVA_LOG(kTrace, "[OrvaDlcHelper][DoRemoveDlc]userid={}, dlc_id:{}, just modify is_installed",
-             player, dlc.dlc_id);
+             player, dlc_id);
+    folder = dlc.install_path;
     dlc.SetUninstalled();
-    if (is_his) {
+    if (!removes_files) {
       dlc.install_path.clear();
       dlc.version.clear();
       dlc.version_number = 0;
     }
+    saved = SaveRemoval(game_id, dlc_id, folder);
   }
-  SaveDlcInstallFile(dlc.game_id);
-  return true;
+  const bool removed = RemoveFiles(folder, removes_files, player, dlc_id);
+  if (!saved) SaveRemoval(game_id, dlc_id, folder);  // a full disk has room for it only now
+  return removed ? kSuccess : kFailure;
 }
 
 }  // namespace pelmo

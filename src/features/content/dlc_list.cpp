@@ -4,6 +4,7 @@
 #include "codec/json.h"
 #include "codec/text_number.h"
 #include "content/dlc_helper.h"
+#include "content/uninstall.h"
 #include "core/common_info.h"
 #include "orva/callback_mgr.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
@@ -189,7 +190,7 @@ bool OrvaDlcHelperImpl::ParseResponse(OrvaGameID game_id, std::string_view text)
       ORVA_LOG(kError, "[OrvaDlcHelper]ParseResponse cant not find dlc id");
       continue;
     }
-    if (!ReadStoreEntry(element, &dlc)) {
+    if (!ReadStoreEntry(WithoutNulls(element), &dlc)) {
       ORVA_LOG(kError, "[OrvaDlcHelper]ParseResponse cannot read dlc_id={}", dlc.dlc_id);
       continue;
     }
@@ -228,7 +229,8 @@ bool OrvaDlcHelperImpl::SyncDlcInfoToGame(OrvaGameID game_id) {
       info.set_original_price(dlc.original_price);
       info.set_discount_price(dlc.discount_price);
       info.set_product_id(static_cast<uint32_t>(dlc.product_id));
-      info.set_is_installed(dlc.IsInstalledFor(player) ? 1 : 0);
+      const bool installed = dlc.IsInstalledFor(player) && MayHoldContent(dlc.install_path);
+      info.set_is_installed(installed ? 1 : 0);
     }
   }
   if (package.ByteSizeLong() > OrvaNamedPipe::kLargestPackage) {  // descriptions can be left out

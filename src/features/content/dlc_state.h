@@ -44,6 +44,9 @@ struct OrvaDlcStateInfo {
     const OrvaDlcUserState* state = FindPlayer(player);
     return state != nullptr && state->installed;
   }
+  bool IsInstalledForAnybody() const {
+    return std::ranges::any_of(players, &OrvaDlcUserState::installed);
+  }
   void SetPlayer(const OrvaDlcUserState& state) {
     const auto found = std::ranges::find(players, state.player, &OrvaDlcUserState::player);
     if (found != players.end()) {

@@ -58,9 +58,10 @@ bool ReadProductId(const Json::Value& entry, int32_t* product_id) {
 
 bool ReadPlayers(const Json::Value& entry, std::vector<OrvaDlcUserState>* players) {
   const Json::Value* list = FindJsonMember(entry, "install_list");
-  if (list == nullptr || list->isNull()) return true;
+  if (list == nullptr) return true;
   if (!list->isArray()) return false;
-  for (const Json::Value& item : *list) {
+  for (const Json::Value& element : *list) {
+    const Json::Value item = WithoutNulls(element);
     OrvaDlcUserState state;
     if (!item.isObject() || !ReadNumber(item, "user_id", &state.player) ||
         !ReadSwitch(item, "is_installed", &state.installed) ||
@@ -92,7 +93,8 @@ Json::Value WriteInstallEntry(const OrvaDlcStateInfo& dlc) {
   return entry;
 }
 
-std::optional<OrvaDlcStateInfo> ReadInstallEntry(const Json::Value& entry) {
+std::optional<OrvaDlcStateInfo> ReadInstallEntry(const Json::Value& json) {
+  const Json::Value entry = WithoutNulls(json);
   OrvaDlcStateInfo dlc;
   bool good = entry.isObject();
   for (const auto& [name, value] : kNumbers) good = good && ReadNumber(entry, name, &(dlc.*value));

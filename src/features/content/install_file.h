@@ -16,7 +16,7 @@
 namespace pelmo {
 
 Json::Value WriteInstallEntry(const OrvaDlcStateInfo& dlc);
-/// Missing members keep their default. Nothing when a member has the wrong type.
-std::optional<OrvaDlcStateInfo> ReadInstallEntry(const Json::Value& entry);
+/// Members that are missing or null keep their default. Nothing when a member has the wrong type.
+std::optional<OrvaDlcStateInfo> ReadInstallEntry(const Json::Value& json);
 
 }  // namespace pelmo

@@ -24,6 +24,12 @@ bool IsInstallFolder(const std::string& path) {
   return path.size() > drive && IsPathSeparator(path[drive]) && platform::RealPath(path) != "\\";
 }
 
+bool MayHoldContent(const std::string& install_folder) {
+  if (install_folder.empty()) return true;
+  const auto entries = platform::ListFolder(install_folder);
+  return entries ? !entries->empty() : platform::DirectoryExists(install_folder);
+}
+
 bool ExecuteExe(const std::string& install_folder) {
   ORVA_LOG(kTrace, "[OrvaDlcHelper][ExecuteExe] install_path:{}", install_folder);
   const std::string name = platform::ReadIniText(install_folder + "\\install-config.ini",

@@ -1,4 +1,4 @@
-// Removes installed content from the disk.
+// The folders of installed content, and how content is removed from the disk.
 #pragma once
 
 #include <string>
@@ -8,6 +8,10 @@ namespace pelmo {
 /// Whether a path may be an install folder. An empty path, a relative one and the root folder may
 /// not: removing content there would delete other files.
 bool IsInstallFolder(const std::string& path);
+
+/// Whether a record that names this folder can be right: false when the folder is missing or empty.
+/// True for an empty path: such a record doesn't say where its content lies.
+bool MayHoldContent(const std::string& install_folder);
 
 /// Runs the uninstall program that the content names, and waits for its end. True also when it
 /// names none; false when it cannot be run, lies elsewhere, or the library stops meanwhile.

@@ -16,6 +16,9 @@ namespace {
 
 constexpr std::string_view kName = "[OrvaPlatformUtilsImpl]DoSetupBrowserCookies";
 
+/// The time between two renewals, at least: else games would ask the site in every frame.
+constexpr int64_t kShortestMs = 60'000;
+
 struct SiteCookies {
   OrvaArray<OrvaPlatformCookie> list;
   int64_t valid_ms = 0;
@@ -57,7 +60,6 @@ bool ReadCookie(const Json::Value& item, uint64_t expires, OrvaPlatformCookie* c
 /// cookies are kept then.
 std::optional<SiteCookies> ReadCookies(const Json::Value& answer) {
   constexpr uint64_t kEndOfYear3000 = 32'535'215'999, kEarlier = 600;  // seconds
-  constexpr int64_t kShortestMs = 60'000;  // or games would ask the site in every frame
   uint64_t expires = 0, issued = 0;
   if (!ReadNumber(answer, "exp", &expires)) {
     return ORVA_FAIL(std::nullopt, "{}, expires not uint64", kName);
@@ -146,7 +148,8 @@ void OrvaPlatformUtilsImpl::CheckCookieRefresh(uint64_t tick) {
     if (!cookies.is_ready || static_cast<int64_t>(tick - cookies.set_tick) <= cookies.valid_ms) {
       return false;
     }
-    cookies.set_tick = tick;
+    // Due again in a minute, unless this renewal succeeds.
+    cookies.set_tick = tick - static_cast<uint64_t>(cookies.valid_ms) + kShortestMs;
     return true;
   });
   if (is_due) SetupBrowserCookies("", false);

@@ -110,6 +110,14 @@ std::string JsonValueToString(const Json::Value& value) {
   return Json::writeString(Writer(), value);
 }
 
+Json::Value WithoutNulls(Json::Value object) {
+  if (!object.isObject()) return object;
+  for (const std::string& name : object.getMemberNames()) {
+    if (object[name].isNull()) object.removeMember(name);
+  }
+  return object;
+}
+
 bool GetJsonUInt64(const Json::Value& object, std::string_view name, bool if_missing,
                    uint64_t* out) {
   return Get(object, name, if_missing, out, AsUInt64);

@@ -18,6 +18,9 @@ std::string JsonValueToString(const Json::Value& value);
 /// Null when `object` has no member of that name, or is no JSON object.
 const Json::Value* FindJsonMember(const Json::Value& object, std::string_view name);
 
+/// A copy of an object without its members that are null. For senders who write null for "none".
+Json::Value WithoutNulls(Json::Value object);
+
 // Optional members. When `object` has no member `name` (or is no object) they return
 // `if_missing` and leave `out` alone; a member of another type gives false.
 bool GetJsonUInt64(const Json::Value& object, std::string_view name, bool if_missing,
