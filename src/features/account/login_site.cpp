@@ -24,7 +24,7 @@ bool FindCookie(const std::string& cookies, std::string_view name, std::string* 
 }
 
 std::string LastHeader(const std::vector<std::string>& lines, std::string_view name) {
-  return Common::Trim(FindHeader(std::views::reverse(lines), name).value_or(""));
+  return std::string(Common::Trim(FindHeader(std::views::reverse(lines), name).value_or("")));
 }
 
 }  // namespace pelmo

@@ -187,6 +187,13 @@ std::vector<std::string> LocalSaves::FilesOfFixedFolder() const {
   return is_fixed_ ? ListFilesBelow(fixed_folder_) : std::vector<std::string>();
 }
 
+void LocalSaves::DeleteUnfinishedCopies() const {
+  for (const std::string& file : FilesOfFixedFolder()) {
+    if (!Common::IsUnfinishedCopy(file.substr(file.rfind('/') + 1))) continue;
+    platform::DeleteFile(platform::PathText::AsSpelt(fixed_folder_ + '\\' + file));
+  }
+}
+
 void LocalSaves::SetFilesAsideOf(OrvaID player, const std::vector<std::string>& files) const {
   const std::string aside = AsideOf(player) + '_' + std::to_string(platform::UnixSeconds()) + '\\';
   for (const std::string& file : files) {

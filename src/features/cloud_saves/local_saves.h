@@ -52,6 +52,8 @@ class LocalSaves {
   bool TakeSavesBackOf(OrvaID player);
   /// All files there, with "/" between names.
   std::vector<std::string> FilesOfFixedFolder() const;
+  /// Deletes what a killed process has left there of unfinished copies: they would be uploaded.
+  void DeleteUnfinishedCopies() const;
   /// Moves some of these files beside the folder. They don't come back by themselves.
   void SetFilesAsideOf(OrvaID player, const std::vector<std::string>& files) const;
   /// Takes over the saves of a work that the cloud no longer has. They wait to be uploaded.

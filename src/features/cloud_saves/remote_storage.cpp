@@ -81,7 +81,7 @@ bool OrvaRemoteStorageImpl::Initial(const RemoteStorageGameInfo& info) {
     works_.SetSaves(saves_);
     service_ = info.game_id == kStorageServiceGame ? std::make_unique<StorageServiceRoute>(session_)
                                                    : nullptr;
-    if (OrvaSDKGlobal::Instance().IsPlatformOffline()) {
+    if (OrvaSDKGlobal::Instance().IsPlatformOffline() && !saves_->is_fixed()) {
       StorageHvbHelper::Instance().SetStorageID(info.game_id, saves_->FindLocalWork());
     }
     session_.ReportQuality(StorageReport::kInitialized, info.use_fixed_path);

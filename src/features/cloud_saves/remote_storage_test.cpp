@@ -368,6 +368,8 @@ TEST_F(CloudSaves, ChangeWithThePlayerWhileOffline) {
   machine.Begin();
   EXPECT_EQ(machine.Start(), kSDKErrorSyncError);
   EXPECT_EQ(Common::ReadFileToString(own + "/slot1"), "Ada's");
+  EXPECT_EQ(StorageHvbHelper::Instance().GetStorageID(kExample), 0u)
+      << "what the game saves through the library lies elsewhere, as it does online";
 }
 
 TEST_F(CloudSaves, AreFoundOfflineAfterAFirstUploadThatBrokeOff) {
@@ -476,6 +478,57 @@ TEST_F(CloudSaves, OfAKilledDownloadAreCompletedOfflineToo) {
 
   for (const char* slot : {"/slot1", "/slot2"}) ASSERT_TRUE(platform::DeleteFile(own[1] + slot));
   EXPECT_EQ(away.Exit(), kSDKErrorSyncNeedDownload);
+}
+
+TEST_F(CloudSaves, GivenUpInAKilledDownloadDoNotComeBack) {
+  const std::string own[] = {NewFolder("own") + "/saves", NewFolder("own_away") + "/saves"};
+  Machine home(NewFolder("fixed"), &told_, own[0]), away(NewFolder("fixed_away"), &told_, own[1]);
+  ASSERT_TRUE(Common::CreateDirectoryRecursively(own[0]));
+  ASSERT_TRUE(platform::ReplaceFile(own[0] + "/slot1", "level 1"));
+  EXPECT_EQ(home.Start(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(home.Upload(), 0u);
+  EXPECT_EQ(away.Start(), kSDKErrorSyncNeedDownload);
+  EXPECT_EQ(away.Download(), 0u);
+
+  const WorkPaths paths = PathsOf(away);
+  const auto installed = platform::GetFileInfo(paths.formal.desc_file);
+  ASSERT_TRUE(installed);
+  const auto leave = [](const std::string& file, int64_t write_time) {
+    ASSERT_TRUE(platform::ReplaceFile(file, "given up"));
+    ASSERT_TRUE(platform::SetFileWriteTime(file, write_time));
+  };
+  leave(own[1] + "/slot2", installed->write_time - 2);
+  leave(paths.folder + "gives_up_saves", installed->write_time - 1);
+  leave(own[1] + "/.~12345678-1234-1234-1234-123456789012.copy", installed->write_time);
+  away.Begin();
+  EXPECT_EQ(away.Start(), 0u);
+  EXPECT_EQ(FindAside(own[1], "slot2"), "given up");
+  ASSERT_TRUE(platform::ReplaceFile(own[1] + "/slot2", "new"));
+  EXPECT_EQ(away.Start(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(Common::ReadFileToString(own[1] + "/slot2"), "new");
+}
+
+TEST_F(CloudSaves, OfAnotherPlayerAreNotReplacedByAKilledDownload) {
+  const std::string own[] = {NewFolder("own") + "/saves", NewFolder("own_away") + "/saves"};
+  Machine home(NewFolder("fixed"), &told_, own[0]), away(NewFolder("fixed_away"), &told_, own[1]);
+  ASSERT_TRUE(Common::CreateDirectoryRecursively(own[0]));
+  ASSERT_TRUE(platform::ReplaceFile(own[0] + "/slot1", "Ada's"));
+  EXPECT_EQ(home.Start(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(home.Upload(), 0u);
+  EXPECT_EQ(away.Start(), kSDKErrorSyncNeedDownload);
+  EXPECT_EQ(away.Download(), 0u);
+
+  const WorkPaths paths = PathsOf(away);
+  ASSERT_TRUE(platform::MoveFile(paths.formal.desc_file, paths.formal.desc_file + "_orvanew"));
+  ASSERT_TRUE(Common::CreateDirectoryRecursively(paths.temp.content_dir));
+  ASSERT_TRUE(platform::MoveFile(own[1] + "/slot1", paths.temp.content_dir + "slot1"));
+  ASSERT_TRUE(platform::ReplaceFile(own[1] + "/slot1", "Ben's"));
+  ASSERT_TRUE(SaveFixedContentUser(own[1], kExample, kAda + 1));
+  away.Begin();
+  EXPECT_EQ(away.Start(), kSDKErrorNotSamePlayer);
+  EXPECT_EQ(Common::ReadFileToString(own[1] + "/slot1"), "Ben's");
+  EXPECT_EQ(away.Upload(), 0u) << "she wants to go on with them";
+  EXPECT_EQ(Common::ReadFileToString(own[1] + "/slot1"), "Ben's");
 }
 
 TEST_F(CloudSaves, AreNotMovedWhileTheGameRuns) {

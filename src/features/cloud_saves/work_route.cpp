@@ -16,6 +16,10 @@
 namespace pelmo {
 namespace {
 
+/// A file that exists from the beginning of a download into the game's own folder until the saves
+/// that the player gives up are set aside.
+std::string GivingUpMark(const WorkPaths& paths) { return paths.folder + "gives_up_saves"; }
+
 std::string LocalFolderOf(SpaceWork& work) {
   OrvaBaseString folder;
   return work.GetWorkLocalFolder(&folder) == kSuccess ? folder.text() : "";
@@ -77,6 +81,8 @@ std::optional<uint32_t> WorkRoute::FetchSaves() {
   if (!has_saves) return 0;
   UseWork();
   const std::vector<std::string> own_files = saves_->FilesOfFixedFolder();
+  const std::string mark = GivingUpMark(work_->GetPaths());
+  if (!own_files.empty() && Common::CreateParentFolder(mark)) platform::ReplaceFile(mark, "");
   session_.ReportQuality(StorageReport::kWorkDownloadStarts);
   const auto transferred =
       work_.Transfer(SavesWork::Direction::kDownload, "download_remote_storage");
@@ -98,7 +104,8 @@ std::optional<uint32_t> WorkRoute::FetchSaves() {
     return is_content_error ? kSDKErrorDownloadContentError : kSDKErrorDownloadFailed;
   }
   found_no_saves_ = false;
-  SetGivenUpSavesAside(own_files);
+  SetGivenUpSavesAside(work_->GetPaths(), own_files);
+  platform::DeleteFile(mark);
   saves_->RemoveOtherSpellings();
   saves_->KeepUnsharedSaves(GetContentBackupPath(work_->GetPaths().formal), true);
   saves_->KeepUnsharedSaves(saves_->storage_root() + '\\', true);
@@ -110,12 +117,9 @@ std::optional<uint32_t> WorkRoute::FetchSaves() {
 
 /// Moves saves out of the game's own folder that the cloud's version doesn't have. The player has
 /// decided for that version, and the next upload would include them again.
-void WorkRoute::SetGivenUpSavesAside(std::vector<std::string> own_files) {
+void WorkRoute::SetGivenUpSavesAside(const WorkPaths& paths, std::vector<std::string> own_files) {
   ContentDescription installed;
-  if (own_files.empty() ||
-      !ParseDescriptionJsonFile(work_->GetPaths().formal.desc_file, &installed)) {
-    return;
-  }
+  if (own_files.empty() || !ParseDescriptionJsonFile(paths.formal.desc_file, &installed)) return;
   // On a disk that ignores case, a file with another spelling is the downloaded one.
   std::erase_if(own_files, [&](const std::string& own) {
     return installed.files.contains(own) || !IsContentFilePath(own) ||
@@ -124,6 +128,22 @@ void WorkRoute::SetGivenUpSavesAside(std::vector<std::string> own_files) {
            });
   });
   saves_->SetFilesAsideOf(session_.game.user_id, own_files);
+}
+
+void WorkRoute::FinishDownload(OrvaSpaceWorkID id, const WorkPaths& paths) {
+  FinishReplacementIfUnclaimed(id, paths);
+  const auto began = platform::GetFileInfo(GivingUpMark(paths));
+  if (!began || session_.IsGameRunning()) return;
+  const auto installed = platform::GetFileInfo(paths.formal.desc_file);
+  if (installed && installed->write_time > began->write_time) {
+    std::vector<std::string> own_files = saves_->FilesOfFixedFolder();
+    std::erase_if(own_files, [&](const std::string& file) {  // the game has written it since
+      const auto info = platform::GetFileInfo(ContentPath(paths.formal.content_dir, file));
+      return !info || info->write_time > began->write_time;
+    });
+    SetGivenUpSavesAside(paths, std::move(own_files));
+  }
+  platform::DeleteFile(GivingUpMark(paths));
 }
 
 // ---- Upload ------------------------------------------------------------------------------------
@@ -153,6 +173,8 @@ std::optional<uint32_t> WorkRoute::SendSaves() {
     return is_link ? uint32_t{kSDKErrorUploadFailed} : 0;
   }
   if (!TakeFixedFolder(true)) return kSDKErrorUploadFailed;
+  // After a failed download the player keeps all saves.
+  if (saves_->is_fixed()) platform::DeleteFile(GivingUpMark(work_->GetPaths()));
   UseWork();
   saves_->CutFilesFromStorageToSpaceWork();
   platform::DeleteFile(GameCrashIdentifyPath(saves_->storage_root(), session_.game.game_id));

@@ -56,7 +56,9 @@ class WorkRoute final : public SavesRoute {
   std::optional<FixedFolder> GetFixedFolder();
   bool TakeFixedFolder(bool with_saves);
   void TakeSavesBack();
-  void SetGivenUpSavesAside(std::vector<std::string> own_files);
+  void SetGivenUpSavesAside(const WorkPaths& paths, std::vector<std::string> own_files);
+  /// Completes a download whose process was killed.
+  void FinishDownload(OrvaSpaceWorkID id, const WorkPaths& paths);
 
   // Transfers. These return 0 or an `OrvaStorageSyncCode`, or nothing when they were cancelled.
   std::optional<uint32_t> FetchSaves();

@@ -57,6 +57,7 @@ uint32_t WorkRoute::Check() {
   }
   work_.Close();
   is_only_listed_ = found_no_saves_ = false;
+  saves_->DeleteUnfinishedCopies();
   if (is_first && !session_.IsGameRunning()) TakeSavesBack();
   session_.ReportQuality(
       is_first ? StorageReport::kCheckBeforeGame : StorageReport::kCheckAfterGame, 0,
@@ -76,14 +77,14 @@ uint32_t WorkRoute::Check() {
 void WorkRoute::UseLocalWork() {
   if (saves_->is_fixed() && !session_.IsGameRunning()) TakeFixedFolder(false);
   const OrvaSpaceWorkID id = saves_->FindLocalWork();
-  KeepStorageID(id);
+  if (!saves_->is_fixed()) KeepStorageID(id);
   if (id == 0) return;
   const auto folder = GetFixedFolder();
   if (folder && folder->is_anothers()) return;
   const WorkPaths paths =
       GenerateLocalPath(saves_->storage_root(), id, folder ? saves_->ContentRoot() : "");
+  if (folder) return FinishDownload(id, paths);
   FinishReplacementIfUnclaimed(id, paths);
-  if (folder) return;
   saves_->UseWorkFolder(paths.formal.content_dir);
   saves_->KeepUnsharedSaves(GetContentBackupPath(paths.formal), false);
 }
@@ -92,10 +93,14 @@ void WorkRoute::UseLocalWork() {
 
 std::optional<FixedFolder> WorkRoute::GetFixedFolder() {
   if (!saves_->is_fixed()) return std::nullopt;
-  return FixedFolder{
+  FixedFolder folder{
       .owner = GetFixedContentUser(saves_->fixed_folder(), session_.game.game_id).value_or(0),
-      .player = session_.game.user_id,
-      .is_unchanged = work_.is_open() && work_->IsLocalContentNotChanged()};
+      .player = session_.game.user_id};
+  // To ask the work completes a download that was killed, which would replace another player's
+  // saves.
+  folder.is_unchanged =
+      !folder.is_anothers() && work_.is_open() && work_->IsLocalContentNotChanged();
+  return folder;
 }
 
 /// Makes the player the owner of the game's own folder. Another player's saves are moved away. With
@@ -104,7 +109,11 @@ std::optional<FixedFolder> WorkRoute::GetFixedFolder() {
 bool WorkRoute::TakeFixedFolder(bool with_saves) {
   const auto folder = GetFixedFolder();
   if (!folder) return true;
-  if (folder->is_anothers() && !saves_->SetSavesAsideOf(folder->owner, with_saves)) return false;
+  if (folder->is_anothers()) {
+    if (!saves_->SetSavesAsideOf(folder->owner, with_saves)) return false;
+    // The player has decided anew, and a transfer follows.
+    if (work_.id() != 0) ForgetReplacement(work_.id(), work_->GetPaths());
+  }
   return SaveFixedContentUser(saves_->fixed_folder(), session_.game.game_id, folder->player);
 }
 
@@ -128,11 +137,12 @@ uint32_t WorkRoute::CheckFiles(uint64_t server_size) {
 }
 
 uint32_t WorkRoute::CompareVersions(uint32_t folder_status) {
+  const auto folder = GetFixedFolder();
   OrvaBaseString local, server;
-  work_->GetLocalVersion(&local);
+  if (!folder || !folder->is_anothers()) work_->GetLocalVersion(&local);
   work_->GetVersion(&server);
   const SaveVersions versions{local.text(), server.text(), work_->GetWorkFileSize(), folder_status};
-  const uint32_t code = CompareVersion(versions, GetFixedFolder());
+  const uint32_t code = CompareVersion(versions, folder);
   ORVA_LOG(kTrace,
            "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::CompareVersion] local_version:{}, "
            "server_version:{}, file_size:{}error_code:{}, use_fixed_path:{}",
@@ -156,6 +166,9 @@ uint32_t WorkRoute::DecideWithWork() {
     saves_->BringBackSavesOf(local);
   }
   UseWork();
+  if (const auto folder = GetFixedFolder(); folder && !folder->is_anothers()) {
+    FinishDownload(work_.id(), work_->GetPaths());
+  }
   const bool has_uploaders_marks = !saves_->is_fixed() && HasUploadersMarks();
   // If a download was killed, it hasn't restored the saves that are never uploaded.
   saves_->KeepUnsharedSaves(GetContentBackupPath(work_->GetPaths().formal), false);

@@ -352,4 +352,10 @@ void FinishReplacementIfUnclaimed(OrvaSpaceWorkID work, const WorkPaths& paths) 
   if (const auto claim = WorkClaim::Take(work, paths.folder)) FinishReplacement(paths);
 }
 
+void ForgetReplacement(OrvaSpaceWorkID work, const WorkPaths& paths) {
+  const std::string new_desc = GetNewDescPath(paths.formal);
+  if (!Common::FileExists(new_desc)) return;
+  if (const auto claim = WorkClaim::Take(work, paths.folder)) platform::DeleteFile(new_desc);
+}
+
 }  // namespace pelmo

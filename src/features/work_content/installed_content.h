@@ -81,5 +81,8 @@ void FinishReplacement(const WorkPaths& paths);
 /// The same for a caller that only wants to know what is installed. When another run has the claim,
 /// that run will complete the replacement, and until then the old version counts.
 void FinishReplacementIfUnclaimed(OrvaSpaceWorkID work, const WorkPaths& paths);
+/// Drops a replacement that was cut off, since the folder has other content now. The old version
+/// counts again.
+void ForgetReplacement(OrvaSpaceWorkID work, const WorkPaths& paths);
 
 }  // namespace pelmo

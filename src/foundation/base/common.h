@@ -33,6 +33,9 @@ bool CopyFile(const PathText& from, const PathText& to);
 /// Copies a file, a folder or a pattern ("X:\a\*") into a folder, which is made when missing.
 /// Overwrites. Links are followed on both sides, see `FolderTree`.
 bool CopyDir(const PathText& from, const PathText& to);
+/// Whether a file's name is one that `CopyFile` and `CopyDir` give to copies that are not complete
+/// yet. A process that is killed leaves such files behind.
+bool IsUnfinishedCopy(std::string_view name);
 /// Empties a folder, and removes it when `remove_folder` is set; else its sub-folders stay too,
 /// empty. Links are removed, never followed. A missing folder is a success.
 bool DeleteDirAndFile(const PathText& folder, bool remove_folder, bool go_on_after_errors);

@@ -19,6 +19,7 @@ using platform::FileInfo;
 using platform::LastError;
 
 constexpr std::string_view kSeparators = "\\/";
+constexpr std::string_view kCopyBegin = ".~", kCopyEnd = ".copy";  // with a GUID in between
 
 std::string_view NameOfPath(std::string_view path) {
   return path.substr(path.find_last_of(kSeparators) + 1);
@@ -119,9 +120,10 @@ class Copies {
 bool Copies::Add(const PathText& source, const PathText& target, const FileInfo& info) {
   constexpr size_t kMostFiles = 16;
   constexpr uint64_t kMostBytes = 64 << 20;
-  std::string name;
-  GetGuidString(&name);
-  const PathText part = PartOf(target, GetPathDirectory(target.utf8()) + name);
+  std::string guid;
+  GetGuidString(&guid);
+  const PathText part =
+      PartOf(target, GetPathDirectory(target.utf8()).append(kCopyBegin) + guid.append(kCopyEnd));
   auto from = File::Open(source, platform::Access::kRead, platform::Share::kAll,
                          platform::Disposition::kOpenExisting);
   if (!from) return false;
@@ -224,6 +226,12 @@ bool CopyFile(const PathText& from, const PathText& to) {
   if (info->is_folder()) return Fail(platform::kAccessDenied);
   Copies copy;
   return copy.Add(from, to, *info) && copy.TakePlaces();
+}
+
+bool IsUnfinishedCopy(std::string_view name) {
+  constexpr size_t kGuidSize = 36;
+  return name.size() == kCopyBegin.size() + kGuidSize + kCopyEnd.size() &&
+         name.starts_with(kCopyBegin) && name.ends_with(kCopyEnd);
 }
 
 bool CopyDir(const PathText& from, const PathText& to) {
