@@ -12,6 +12,7 @@
 #include "loopback_server.h"
 #include "platform/module.h"
 #include "platform/process.h"
+#include "platform/shell_testing.h"
 
 namespace {
 
@@ -88,7 +89,8 @@ int main() {
       [&] { engine.Fetch(host + "/large", NewFolder(folder), 1); },
       [&] {
         const std::string file = NewFolder(folder) / "0";
-        Check(std::system((command + file).c_str()) == 0, "the curl command fails");
+        Check(std::system((command + pelmo::platform::Quoted(file)).c_str()) == 0,
+              "the curl command fails");
       });
 
   PrintHead("small files, ten at a time", "libcurl alone");

@@ -15,6 +15,7 @@
 #include "http/transfer.h"
 #include "loopback_server.h"
 #include "platform/process.h"
+#include "platform/shell_testing.h"
 #include "service/request_pack.h"
 #include "service/service_invoke.h"
 #include "service_reply.h"
@@ -115,7 +116,7 @@ std::string MakeAuthorities(const std::filesystem::path& folder) {
   const std::string command =
       "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=localhost "
       "-addext subjectAltName=DNS:localhost -keyout " +
-      own + " -out " + own + ".crt 2> /dev/null";
+      platform::Quoted(own) + " -out " + platform::Quoted(own + ".crt") + " 2> /dev/null";
   Check(std::system(command.c_str()) == 0, "openssl makes no certificate");
   const std::string certificate = Common::ReadFileToString(own + ".crt");
   std::ofstream(own, std::ios::app) << certificate;

@@ -7,6 +7,7 @@
 
 #include "compare.h"
 #include "platform/process.h"
+#include "platform/shell_testing.h"
 #include "work_content/installed_content.h"
 #include "work_content/local_content.h"
 
@@ -43,7 +44,8 @@ int main() {
                              fmt::format("orva_works_bench_{}", platform::CurrentProcessId());
   const SpaceWorkLocalPaths formal = GenerateLocalPath(folder, 42, "").formal;
   const ContentDescription installed = Install(formal);
-  const std::string find = "find " + formal.content_dir + " -printf '%s %T@\\n' > /dev/null";
+  const std::string find =
+      "find " + platform::Quoted(formal.content_dir) + " -printf '%s %T@\\n' > /dev/null";
   PrintHead("a work that nobody has changed", "find");
   Compare(
       "10,000 files", Unit::kMilliseconds, 1,

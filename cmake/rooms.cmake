@@ -3,6 +3,7 @@ function(orva_ship target)
   set(folder ${PROJECT_BINARY_DIR}/orva/${ARGV1})
   set_target_properties(${target} PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${folder}
                                              RUNTIME_OUTPUT_DIRECTORY ${folder})
+  install(TARGETS ${target} LIBRARY DESTINATION lib/orva/${ARGV1} RUNTIME DESTINATION lib/orva/${ARGV1})
 endfunction()
 
 # For a program that holds the library's rooms itself: it finds the rest beside it.

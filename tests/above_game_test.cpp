@@ -107,8 +107,9 @@ class Platform final : public IOrvaPlatformSideListener {
   }
 
   void StartOverlay() {
-    overlay_ = std::make_unique<Program>("'" ORVA_SANDBOX "/overlay.py' --screen '" + Folder() +
-                                         "/Vandu/orva-screen'");
+    overlay_ =
+        std::make_unique<Program>(platform::Quoted(ORVA_SANDBOX "/overlay.py") + " --screen " +
+                                  platform::Quoted(Folder() + "/Vandu/orva-screen"));
     uint32_t process = 0;
     EXPECT_TRUE(PumpUntil(
         [&] { return (process = NumberBehind(overlay_->Output(), "\"process\": ")) != 0; }));
@@ -213,8 +214,8 @@ class AboveGame : public testing::Test {
  protected:
   static void SetUpTestSuite() {
     window_ = std::make_unique<GameWindow>();
-    client_ =
-        std::make_unique<Program>("'" ORVA_SANDBOX "/client.py' --until-input-ends --no-game-pipe");
+    client_ = std::make_unique<Program>(platform::Quoted(ORVA_SANDBOX "/client.py") +
+                                        " --until-input-ends --no-game-pipe");
     platform_ = std::make_unique<Program>(
         fmt::format("--platform {} {}", getenv("ORVA_SCOPE"), servers.Url("")), program);
     NamedPipeMgr::Instance().AddListener(answers_);

@@ -147,7 +147,7 @@ TEST_F(ClientLink, SurvivesWhatIsNoMessage) {
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
   if (argc != 2) return 2;
-  pelmo::client_program = "'" + std::string(argv[1]) + "'";
+  pelmo::client_program = pelmo::platform::Quoted(argv[1]);
   pelmo::OrvaArray<pelmo::OrvaBaseString> arguments;
   arguments.PushBack("--orva_dev_mode");
   if (!OrvaInitialize(pelmo::kGame, arguments)) return 1;

@@ -197,7 +197,7 @@ bool platform_first = false;  // whether the platform's program knows the conten
 void StartPlatformProgram() {
   platform_program = std::make_unique<Program>(
       fmt::format("--platform {} {} {} {:d}", getenv("ORVA_SCOPE"), platform::CurrentProcessId(),
-                  place.string(), platform_first),
+                  platform::Quoted(place), platform_first),
       program);
 }
 
@@ -430,8 +430,8 @@ int RunGame() {
   std::string folder = testing::TempDir() + "orva_dlc_XXXXXX";
   place = mkdtemp(folder.data());
   Install(kCastle);
-  client =
-      std::make_unique<Program>("'" ORVA_SANDBOX "/client.py' --until-input-ends --no-game-pipe");
+  client = std::make_unique<Program>(platform::Quoted(ORVA_SANDBOX "/client.py") +
+                                     " --until-input-ends --no-game-pipe");
   if (platform_first) StartPlatformProgram();
   if (!StartLibrary(kGame)) return 1;
   const int result = RUN_ALL_TESTS();

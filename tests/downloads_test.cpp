@@ -73,8 +73,8 @@ struct Answers final : INamedPipeListener {
 class Downloads : public testing::Test {
  protected:
   static void SetUpTestSuite() {
-    client_ =
-        std::make_unique<Program>("'" ORVA_SANDBOX "/client.py' --until-input-ends --no-game-pipe");
+    client_ = std::make_unique<Program>(platform::Quoted(ORVA_SANDBOX "/client.py") +
+                                        " --until-input-ends --no-game-pipe");
     StartPlatform();
   }
   static void TearDownTestSuite() {
@@ -198,7 +198,8 @@ TEST_F(Downloads, EndWithTheServerThatHasAskedForThem) {
   servers.SetFaults(R"([{"do": "slow", "path": "orphan", "speed": 100000}])");
   OrvaBaseString switches;
   ASSERT_EQ(OrvaUtils::Instance().GetLaunchAppParameters(2, &switches), kSuccess);
-  Program server("'" ORVA_SANDBOX "/dedicated_server.py' " + std::string(switches));
+  Program server(platform::Quoted(ORVA_SANDBOX "/dedicated_server.py") + " " +
+                 std::string(switches));
   ASSERT_TRUE(PumpUntil([&] { return server.Heard("info"); }));
   server.Say(fmt::format(
       R"({{"cmd": "ORVA_GT_DOWNLOAD_START_REQUEST", "download_start_request": {{"game_id": {},)"
@@ -222,8 +223,8 @@ TEST_F(Downloads, OfTwoServersAreNotMixedUp) {
   for (int i = 0; i < 2; ++i) {
     OrvaBaseString switches;
     ASSERT_EQ(OrvaUtils::Instance().GetLaunchAppParameters(2, &switches), kSuccess);
-    games.push_back(std::make_unique<Program>("'" ORVA_SANDBOX "/dedicated_server.py' " +
-                                              std::string(switches)));
+    games.push_back(std::make_unique<Program>(
+        platform::Quoted(ORVA_SANDBOX "/dedicated_server.py") + " " + std::string(switches)));
     ASSERT_TRUE(PumpUntil([&] { return games[i]->Heard(R"("uuid": "map-1")"); }));
   }
   for (int i = 0; i < 2; ++i) {
@@ -258,7 +259,8 @@ TEST_F(Downloads, OfTwoServersAreNotMixedUp) {
 TEST_F(Downloads, OfAServerFindTheirWayBackAndEndWithThePlatform) {
   OrvaBaseString switches;
   ASSERT_EQ(OrvaUtils::Instance().GetLaunchAppParameters(2, &switches), kSuccess);
-  Program server("'" ORVA_SANDBOX "/dedicated_server.py' " + std::string(switches));
+  Program server(platform::Quoted(ORVA_SANDBOX "/dedicated_server.py") + " " +
+                 std::string(switches));
   const auto request = [&](uint32_t size, const std::string& name) {
     server.Say(fmt::format(
         R"({{"cmd": "ORVA_GT_DOWNLOAD_START_REQUEST", "download_start_request": {{"game_id": {},)"

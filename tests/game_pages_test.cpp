@@ -20,6 +20,7 @@
 
 #include "orva/load.h"
 #include "pages_testing.h"
+#include "platform/shell_testing.h"
 
 namespace pelmo {
 namespace {
@@ -260,10 +261,11 @@ class WindowTest : public BrowserTest {
     return browser;
   }
 
-  const Program client_{"'" ORVA_SANDBOX "/client.py' --until-input-ends --no-game-pipe"};
-  std::optional<Program> platform_{std::in_place, "'" ORVA_TESTS
-                                                  "/window_platform.py' '" ORVA_SANDBOX "' " +
-                                                      std::to_string(getpid())};
+  const Program client_{platform::Quoted(ORVA_SANDBOX "/client.py") +
+                        " --until-input-ends --no-game-pipe"};
+  std::optional<Program> platform_{
+      std::in_place, platform::Quoted(ORVA_TESTS "/window_platform.py") + " " +
+                         platform::Quoted(ORVA_SANDBOX) + " " + std::to_string(getpid())};
 };
 
 TEST_F(WindowTest, ThePlatformShowsPagesAndEachEndsWithItsEvent) {

@@ -262,8 +262,8 @@ struct Numbers final : INamedPipeListener {
 class GamePipes : public testing::Test {
  protected:
   static void StartOthers(OrvaID player = kPlayer) {
-    client_ =
-        std::make_unique<Program>("'" ORVA_SANDBOX "/client.py' --until-input-ends --no-game-pipe");
+    client_ = std::make_unique<Program>(platform::Quoted(ORVA_SANDBOX "/client.py") +
+                                        " --until-input-ends --no-game-pipe");
     platform_ = std::make_unique<Program>(
         fmt::format("--platform {} {} {} {}", getenv("ORVA_SCOPE"), servers.Url(""),
                     platform::CurrentProcessId(), player),
@@ -441,7 +441,8 @@ class DedicatedServer {
     EXPECT_EQ(OrvaUtils::Instance().GetLaunchAppParameters(2, &switches), kSuccess);
     EXPECT_THAT(switches.text(),
                 StartsWith("--orva_platform_type=1 --orva_app_type=2 --orva_channel_id="));
-    server_.emplace("'" ORVA_SANDBOX "/dedicated_server.py' " + std::string(switches.text()));
+    server_.emplace(platform::Quoted(ORVA_SANDBOX "/dedicated_server.py") + " " +
+                    std::string(switches.text()));
   }
   void Say(const std::string& line) { server_->Say(line); }
   bool Says(const std::string& text) {

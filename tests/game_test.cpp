@@ -25,6 +25,7 @@
 #include "orva/payment.h"
 #include "orva/query_protocol_mgr.h"
 #include "orva/utils.h"
+#include "platform/shell_testing.h"
 
 namespace pelmo {
 namespace {
@@ -173,7 +174,10 @@ std::string ReadLog() {
     std::fclose(file);
     return bytes;
   }
-  FILE* reader = popen(("exec /usr/bin/python3 '" + log_reader + "' " + path).c_str(), "r");
+  FILE* reader =
+      popen(("exec /usr/bin/python3 " + platform::Quoted(log_reader) + " " + platform::Quoted(path))
+                .c_str(),
+            "r");
   const std::string text = ReadAll(reader);
   EXPECT_EQ(pclose(reader), 0);
   return text;
@@ -358,7 +362,7 @@ TEST(CarelessGame, ExitsInTimeAndWithAWholeLogWithoutFinalize) {
 }  // namespace pelmo
 
 int main(int argc, char** argv) {
-  for (int i = 0; i < argc; ++i) pelmo::command_line += "'" + std::string(argv[i]) + "' ";
+  for (int i = 0; i < argc; ++i) pelmo::command_line += pelmo::platform::Quoted(argv[i]) + " ";
   testing::InitGoogleTest(&argc, argv);
   if (argc < 4) return 2;
   pelmo::library_path = argv[1];

@@ -188,8 +188,9 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
   FilterWords(&events);
 
   // The client comes, with Ada.
-  const auto client = std::make_unique<Program>(
-      "'" ORVA_SANDBOX "/client.py' --until-input-ends --servers " + web + " --ca-file " + ca_file);
+  const auto client = std::make_unique<Program>(platform::Quoted(ORVA_SANDBOX "/client.py") +
+                                                " --until-input-ends --servers " + web +
+                                                " --ca-file " + platform::Quoted(ca_file));
   bool same = true;
   ASSERT_TRUE(FireUntil([&] { return Helper().IsAccountSameAsPelmo(&same) == kSuccess; }));
   EXPECT_FALSE(same);
@@ -256,7 +257,8 @@ TEST(Login, SignsAPlayerInAndLetsAnotherTakeOver) {
   }
 
   // One that hangs is as good as none. What is under way when another player comes is his.
-  const Program hanging("'" ORVA_SANDBOX "/client.py' --until-input-ends --no-answers");
+  const Program hanging(platform::Quoted(ORVA_SANDBOX "/client.py") +
+                        " --until-input-ends --no-answers");
   ASSERT_TRUE(FireUntil([&] { return hanging.Heard("request"); }));
   SandboxSite(web).SetFaults(R"([{"do": "delay", "seconds": 60, "times": 1, "path": "upticket"},
       {"do": "delay", "seconds": 9, "times": 1, "path": "SessionTicket"},

@@ -131,8 +131,9 @@ class Machine {
   explicit Machine(const std::string& name)
       : scope_(fmt::format("{}-{}", getenv("ORVA_SCOPE"), name)),
         folder_(testing::TempDir() + scope_),
-        client_("'" ORVA_SANDBOX "/client.py' --until-input-ends --no-game-pipe",
-                "env ORVA_SCOPE=" + scope_ + " /usr/bin/python3") {
+        client_("ORVA_SCOPE=" + scope_ + " " + platform::Quoted(ORVA_SANDBOX "/client.py") +
+                    " --until-input-ends --no-game-pipe",
+                "env") {
     StartPlatform();
   }
   ~Machine() {
@@ -167,7 +168,7 @@ class Machine {
 
  private:
   std::string Arguments() const {
-    return fmt::format("{} {} {} {}", scope_, servers.Url(""), player, folder_);
+    return fmt::format("{} {} {} {}", scope_, servers.Url(""), player, platform::Quoted(folder_));
   }
 
   /// Each order has an answer of one line.

@@ -12,6 +12,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/shell_testing.h"
+
 struct RunningProgram {
   int id = 0, parent = 0;
   std::string name;  // its first 15 letters
@@ -60,7 +62,8 @@ inline bool KeepPicture(const std::string& folder, const std::string& name,
              static_cast<std::streamsize>(pixels.size() * sizeof pixels[0]));
   const std::string size =
       std::to_string(width) + "x" + std::to_string(pixels.size() / static_cast<size_t>(width));
-  return std::system(("convert -size " + size + " -depth 8 '" + path + ".bgra' -alpha off '" +
-                      path + ".png' && rm '" + path + ".bgra'")
+  const std::string pixels_file = pelmo::platform::Quoted(path + ".bgra");
+  return std::system(("convert -size " + size + " -depth 8 " + pixels_file + " -alpha off " +
+                      pelmo::platform::Quoted(path + ".png") + " && rm " + pixels_file)
                          .c_str()) == 0;
 }

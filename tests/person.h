@@ -8,12 +8,16 @@
 #include <string>
 #include <thread>
 
+#include "platform/shell_testing.h"
+
 /// Where pictures of the screen are kept; none are, when it is empty.
 inline std::string pictures;
 
 /// A command that keeps what is on the screen.
 inline std::string Picture(const std::string& name) {
-  return pictures.empty() ? "" : "import -window root '" + pictures + "/" + name + ".png'; ";
+  return pictures.empty() ? ""
+                          : "import -window root " +
+                                pelmo::platform::Quoted(pictures + "/" + name + ".png") + "; ";
 }
 
 /// A command that tries another one again and again, half a minute at least.

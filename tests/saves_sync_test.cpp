@@ -32,6 +32,7 @@
 #include "orva/remote_storage.h"
 #include "orva/storage.h"
 #include "platform/process_testing.h"
+#include "platform/shell_testing.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 
 namespace pelmo {
@@ -347,9 +348,9 @@ class Machine {
   /// `folder` is below the test's own.
   explicit Machine(const fs::path& folder)
       : scope_(getenv("ORVA_SCOPE") + ("-" + folder.filename().string())), folder_(root / folder) {
-    const std::string client = "ORVA_SCOPE=" + scope_ +
-                               " exec /usr/bin/python3 '" ORVA_SANDBOX
-                               "/client.py' --until-input-ends --no-game-pipe > /dev/null";
+    const std::string client = "ORVA_SCOPE=" + scope_ + " exec /usr/bin/python3 " +
+                               platform::Quoted(ORVA_SANDBOX "/client.py") +
+                               " --until-input-ends --no-game-pipe > /dev/null";
     client_ = popen(client.c_str(), "we");
   }
   ~Machine() { pclose(client_); }

@@ -13,6 +13,7 @@
 
 #include "orva/load.h"
 #include "platform/process_testing.h"
+#include "platform/shell_testing.h"
 
 namespace fs = std::filesystem;
 
@@ -38,8 +39,10 @@ std::string last_log;
 
 std::string ReadLog(const fs::path& folder) {
   std::string text;
-  FILE* reader =
-      popen((ORVA_SANDBOX "/log_reader.py '" + folder.string() + "'/orva.*.log").c_str(), "r");
+  FILE* reader = popen((platform::Quoted(ORVA_SANDBOX "/log_reader.py") + " " +
+                        platform::Quoted(folder) + "/orva.*.log")
+                           .c_str(),
+                       "r");
   for (int c; (c = std::fgetc(reader)) != EOF;) text += static_cast<char>(c);
   pclose(reader);
   return text;
@@ -73,8 +76,9 @@ void PackScript(const fs::path& vandu, const std::string& script, const std::str
   const fs::path files = vandu / "files";
   fs::create_directories(files / "lua_script");
   std::ofstream(files / "lua_script/init.lua") << script;
-  const std::string command = ORVA_VFS " pack '" + files.string() + "' '" +
-                              (vandu / "qmf_ui.vfs").string() + "' --key '" + key + "' > /dev/null";
+  const std::string command = platform::Quoted(ORVA_VFS) + " pack " + platform::Quoted(files) +
+                              " " + platform::Quoted(vandu / "qmf_ui.vfs") + " --key " +
+                              platform::Quoted(key) + " > /dev/null";
   ASSERT_EQ(std::system(command.c_str()), 0);
 }
 

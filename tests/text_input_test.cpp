@@ -429,7 +429,8 @@ int main(int argc, char** argv) {
     setenv("ORVA_SCOPE", argv[2], 1);
     return pelmo::RunPlatform(static_cast<uint32_t>(std::atoi(argv[3])));
   }
-  const pelmo::Program client("'" ORVA_SANDBOX "/client.py' --until-input-ends --no-game-pipe");
+  const pelmo::Program client(pelmo::platform::Quoted(ORVA_SANDBOX "/client.py") +
+                              " --until-input-ends --no-game-pipe");
   pelmo::Program platform(
       fmt::format("--platform {} {}", getenv("ORVA_SCOPE"), pelmo::platform::CurrentProcessId()),
       argv[0]);

@@ -19,6 +19,7 @@
 #include "package/pool.h"
 #include "platform/file.h"
 #include "platform/process_testing.h"
+#include "platform/shell_testing.h"
 #include "platform/text.h"
 #include "vfs/facade.h"
 #include "vfs/v_file_sys.h"
@@ -250,6 +251,9 @@ class ArchivesTest : public platform::FolderTest {
     ASSERT_TRUE(platform::ReplaceFile(Path(name), content));
   }
 
+  /// A path in the test's folder, for a command.
+  std::string Word(const std::string& name) const { return platform::Quoted(Path(name)); }
+
   /// Lets a process work until its step number `step`. False when it came to its end before.
   template <typename Work>
   static bool DiesAt(int step, Death death, uint32_t seed, const Work& work) {
@@ -278,7 +282,10 @@ Outcome Shell(const std::string& command) {
   return {WEXITSTATUS(pclose(output)), text};
 }
 
-int OrvaVfs(const std::string& arguments) { return Shell(ORVA_VFS " " + arguments).status; }
+const std::string kOrvaVfs = platform::Quoted(ORVA_VFS) + " ";
+const std::string kVfsReader = platform::Quoted(VFS_READER) + " ";
+
+int OrvaVfs(const std::string& arguments) { return Shell(kOrvaVfs + arguments).status; }
 
 /// Calls of one function from many places: LZMA packs them better once they are converted.
 std::string MachineCode() {
@@ -300,11 +307,11 @@ TEST_F(ArchivesTest, ServeTheUiHostWhatWasPacked) {
     std::ranges::replace(name, '\\', '/');
     if (!name.ends_with('/')) Write("ui/" + name, content);
   }
-  const std::string package = Path("Vandu/qmf_ui.vfs");
+  const std::string package = Word("Vandu/qmf_ui.vfs");
   for (const std::string key : {"", "secret"}) {
     for (const std::string filter : {"none", "zlib", "lzma"}) {
       const std::string with_key = key.empty() ? "" : " --key " + key;
-      ASSERT_EQ(OrvaVfs("pack " + Path("ui") + " " + package + " --filter " + filter + with_key),
+      ASSERT_EQ(OrvaVfs("pack " + Word("ui") + " " + package + " --filter " + filter + with_key),
                 0);
       VFS* vfs = VFSHelper::CreateVFS();
       ASSERT_TRUE(vfs->Init(0));
@@ -320,11 +327,11 @@ TEST_F(ArchivesTest, ServeTheUiHostWhatWasPacked) {
       EXPECT_TRUE(vfs->Uninit());
       EXPECT_TRUE(VFSHelper::DestroyVFS(vfs));
 
-      for (const std::string reader : {ORVA_VFS, VFS_READER}) {
+      for (const std::string& reader : {kOrvaVfs, kVfsReader}) {
         const Outcome unpacked =
-            Shell(reader + " extract " + package + " " + Path("out") + with_key);
+            Shell(reader + "extract " + package + " " + Word("out") + with_key);
         EXPECT_EQ(unpacked.status, 0) << unpacked.text;
-        EXPECT_EQ(Shell("diff -r " + Path("ui") + " " + Path("out")).text, "") << reader << filter;
+        EXPECT_EQ(Shell("diff -r " + Word("ui") + " " + Word("out")).text, "") << reader << filter;
         std::filesystem::remove_all(Path("out"));
       }
     }
@@ -336,12 +343,12 @@ TEST_F(ArchivesTest, LookTheSameToAnotherReaderAfterManyChanges) {
   const std::string package = Path("a.vfs");
   ASSERT_TRUE(MakePackage(package));
   for (uint32_t seed = 1; seed <= 12; ++seed) ASSERT_TRUE(ChangePackage(package, seed));
-  const std::string list = Shell(ORVA_VFS " list " + package).text;
+  const std::string list = Shell(kOrvaVfs + "list " + Word("a.vfs")).text;
   EXPECT_GT(std::ranges::count(list, '\n'), 5);
-  EXPECT_EQ(Shell(VFS_READER " list " + package).text, list);
-  ASSERT_EQ(OrvaVfs("extract " + package + " " + Path("ours")), 0);
-  EXPECT_EQ(Shell(VFS_READER " extract " + package + " " + Path("theirs")).text, "");
-  EXPECT_EQ(Shell("diff -r " + Path("ours") + " " + Path("theirs")).text, "");
+  EXPECT_EQ(Shell(kVfsReader + "list " + Word("a.vfs")).text, list);
+  ASSERT_EQ(OrvaVfs("extract " + Word("a.vfs") + " " + Word("ours")), 0);
+  EXPECT_EQ(Shell(kVfsReader + "extract " + Word("a.vfs") + " " + Word("theirs")).text, "");
+  EXPECT_EQ(Shell("diff -r " + Word("ours") + " " + Word("theirs")).text, "");
 }
 
 TEST_F(ArchivesTest, AreLeftAloneByACommandThatFails) {
@@ -352,7 +359,7 @@ TEST_F(ArchivesTest, AreLeftAloneByACommandThatFails) {
   Write("ui.vfs.new", "untouched");
   std::filesystem::create_directory(Path("linked"));
   std::filesystem::create_directory_symlink(Path("elsewhere"), Path("linked/sub"));
-  const std::string command = "cd " + folder_ + " && " ORVA_VFS " ";
+  const std::string command = "cd " + Word("") + " && " + kOrvaVfs;
   ASSERT_EQ(Shell(command + "pack ui ui.vfs --key secret").status, 0);
   IdPool ids;
   PageCache cache;
@@ -397,7 +404,7 @@ TEST_F(ArchivesTest, GiveWhatIsGoodInThem) {
   Write("ui/bad", RandomText(random, 9'000));
   Write("ui/good", "new");
   Write("ui/sub/good", "new");
-  const std::string command = "cd " + folder_ + " && " ORVA_VFS " ";
+  const std::string command = "cd " + Word("") + " && " + kOrvaVfs;
   ASSERT_EQ(Shell(command + "pack ui ui.vfs").status, 0);
   std::string bytes = *platform::ReadWholeFile(Path("ui.vfs"));
   bytes.replace(4096 + kBlockHeadSize + 100, 4, "????");
@@ -408,10 +415,10 @@ TEST_F(ArchivesTest, GiveWhatIsGoodInThem) {
   const Outcome outcome = Shell(command + "extract ui.vfs out");
   EXPECT_EQ(outcome.status, 1);
   EXPECT_THAT(outcome.text, testing::HasSubstr("orva-vfs: bad: the package is damaged"));
-  EXPECT_EQ(Shell("cd " + folder_ + "/out && grep -r . | sort").text,
+  EXPECT_EQ(Shell("cd " + Word("out") + " && grep -r . | sort").text,
             "bad:old\ngood:new\nsub/good:new\n");
   EXPECT_EQ(Shell(command + "extract ui.vfs one SUB/good").status, 0);
-  EXPECT_EQ(Shell("cd " + folder_ + "/one && grep -r .").text, "sub/good:new\n");
+  EXPECT_EQ(Shell("cd " + Word("one") + " && grep -r .").text, "sub/good:new\n");
 }
 
 TEST_F(ArchivesTest, AreReplacedAsAWhole) {
@@ -420,18 +427,18 @@ TEST_F(ArchivesTest, AreReplacedAsAWhole) {
   Write("real.vfs", "old");
   std::filesystem::permissions(Path("real.vfs"), std::filesystem::perms(0640));
   std::filesystem::create_symlink("real.vfs", Path("ui.vfs"));
-  const std::string command = "cd " + folder_ + " && " ORVA_VFS " ";
+  const std::string command = "cd " + Word("") + " && " + kOrvaVfs;
 
-  EXPECT_THAT(Shell("cd " + folder_ +
-                    "; { " ORVA_VFS " pack ui ui.vfs --filter lzma & "
+  EXPECT_THAT(Shell("cd " + Word("") + "; { " + kOrvaVfs +
+                    "pack ui ui.vfs --filter lzma & "
                     "until ls -A | grep -q '~'; do :; done; kill $!; wait $!; echo $?; ls -A; }")
                   .text,
               testing::EndsWith("143\nreal.vfs\nui\nui.vfs\n"))
       << "something was left behind";
   EXPECT_EQ(platform::ReadWholeFile(Path("real.vfs")), "old");
 
-  ASSERT_EQ(Shell(command + "pack ui ui.vfs && " ORVA_VFS " pack ui again.vfs").status, 0);
-  EXPECT_EQ(Shell("stat -c '%a %F' " + Path("ui.vfs") + " " + Path("real.vfs")).text,
+  ASSERT_EQ(Shell(command + "pack ui ui.vfs && " + kOrvaVfs + "pack ui again.vfs").status, 0);
+  EXPECT_EQ(Shell("stat -c '%a %F' " + Word("ui.vfs") + " " + Word("real.vfs")).text,
             "777 symbolic link\n640 regular file\n");
   std::string bytes = *platform::ReadWholeFile(Path("real.vfs"));
   const std::string again = *platform::ReadWholeFile(Path("again.vfs"));
@@ -444,14 +451,14 @@ TEST_F(ArchivesTest, FollowTheSettingsBesideTheCommand) {
   const OldPackage old{.entries = {{"\xCD\xBC.png", "picture", 7}}};
   Write("old.vfs", old.Write());
   Write("bin/orva.cfg", "[keys]\narchive = secret\n[system]\ncode_page = 936\n");
-  const std::string command = "cd " + folder_ + " && bin/orva-vfs ";
-  ASSERT_EQ(Shell("cp " ORVA_VFS " " + Path("bin")).text, "");
+  const std::string command = "cd " + Word("") + " && bin/orva-vfs ";
+  ASSERT_EQ(Shell("cp " + kOrvaVfs + Word("bin")).text, "");
   EXPECT_EQ(Shell(command + "convert old.vfs && bin/orva-vfs list old.vfs").text,
             "         7  \u56fe.png\n");
   Write("ui/f", "f");
   EXPECT_EQ(Shell(command + "pack ui new.vfs").status, 0);
-  EXPECT_EQ(OrvaVfs("list " + Path("new.vfs")), 1);
-  EXPECT_EQ(OrvaVfs("list " + Path("new.vfs") + " --key secret"), 0);
+  EXPECT_EQ(OrvaVfs("list " + Word("new.vfs")), 1);
+  EXPECT_EQ(OrvaVfs("list " + Word("new.vfs") + " --key secret"), 0);
 }
 
 TEST_F(ArchivesTest, AreCopiedWithOneLookAtEachFolder) {
@@ -477,14 +484,14 @@ TEST_F(ArchivesTest, AreCopiedWithOneLookAtEachFolder) {
 
 TEST_F(ArchivesTest, LieInsideZipFilesAsWell) {
   Write("ui/init.lua", "print('hello')");
-  ASSERT_EQ(OrvaVfs("pack " + Path("ui") + " " + Path("ui.vfs")), 0);
+  ASSERT_EQ(OrvaVfs("pack " + Word("ui") + " " + Word("ui.vfs")), 0);
   Write("program", std::string(777, '#'));  // some ZIP files have something in front
   const std::string make_zip =
       "import sys, zipfile\n"
       "with zipfile.ZipFile(sys.argv[1], 'a') as zip:\n"
       "    zip.write(sys.argv[2], 'Data/stored.vfs')\n"
       "    zip.write(sys.argv[2], 'packed.vfs', zipfile.ZIP_DEFLATED)\n";
-  ASSERT_EQ(Shell("python3 -c \"" + make_zip + "\" " + Path("program") + " " + Path("ui.vfs")).text,
+  ASSERT_EQ(Shell("python3 -c \"" + make_zip + "\" " + Word("program") + " " + Word("ui.vfs")).text,
             "");
   const std::string zip = Path("program");
   EXPECT_EQ(ContentsOf(zip + ":\\data\\STORED.vfs"), ContentsOf(Path("ui.vfs")));
@@ -521,7 +528,7 @@ TEST_F(ArchivesTest, ChangeOnlyWhenNobodyReads) {
   EXPECT_EQ(GetLastError(), kErrorOpen);
   EXPECT_EQ(ContentsOf(package), before);
   Write("new/f", "packed anew");
-  EXPECT_EQ(OrvaVfs("pack " + Path("new") + " " + package), 0)
+  EXPECT_EQ(OrvaVfs("pack " + Word("new") + " " + Word("a.vfs")), 0)
       << "this replaces the file as a whole";
   Write("stop", "");
   EXPECT_EQ(reader.Wait(), 0);

@@ -73,22 +73,23 @@ bool OrvaPlatformAPIImpl::Start(OrvaGameID game_id, const OrvaArray<OrvaBaseStri
   ORVA_LOG(kTrace, "[OrvaPlatformAPIImpl]OrvaInitialize, game_id = {}", game_id);
   if (!StartWindows()) return false;
   ReadArguments(arguments);
-  OrvaSDKGlobal::Instance().SetModes(dev_mode_, moc_mode_);
   StartServices(game_id, factory_);
   return true;
 }
 
 void OrvaPlatformAPIImpl::ReadArguments(const OrvaArray<OrvaBaseString>& arguments) {
-  dev_mode_ = false;
+  OrvaSDKGlobal& global = OrvaSDKGlobal::Instance();
+  bool dev_mode = false, moc_mode = global.IsMocMode();
   for (const OrvaBaseString& argument : arguments) {
     if (argument == "--orva_dev_mode" || argument == "--orva_debug_mode") {
       ORVA_LOG(kTrace, "[OrvaPlatformAPIImpl]OrvaInitialize, is dev mode");
-      dev_mode_ = true;
+      dev_mode = true;
     } else if (argument == "--orva_moc_mode") {
       ORVA_LOG(kTrace, "[OrvaPlatformAPIImpl]OrvaInitialize, is moc mode");
-      moc_mode_ = true;
+      moc_mode = true;
     }
   }
+  global.SetModes(dev_mode, moc_mode);
 }
 
 /// Leaves the frame out while another thread starts or stops the library, or runs a frame.

@@ -19,8 +19,6 @@ class OrvaPlatformAPIImpl {
   void OrvaFinalize();
 
   IOrvaPlatformFactory* GetPlatformFactory() { return &factory_; }
-  bool IsDevMode() const { return dev_mode_; }
-  bool IsMocMode() const { return moc_mode_; }
 
  private:
   OrvaPlatformAPIImpl() = default;
@@ -31,8 +29,6 @@ class OrvaPlatformAPIImpl {
   void ReadArguments(const OrvaArray<OrvaBaseString>& arguments);
 
   OrvaPlatformFactoryImpl factory_;
-  std::atomic<bool> dev_mode_ = false;
-  std::atomic<bool> moc_mode_ = false;
   std::atomic<bool> finalized_ = false;
   std::atomic<bool> process_ends_ = false;
 

@@ -11,6 +11,7 @@
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/process_testing.h"
+#include "platform/shell_testing.h"
 
 namespace pelmo::bus {
 namespace {
@@ -108,7 +109,10 @@ TEST_F(ProxyTest, TalksToOtherPrograms) {
     CKP_Proxy proxy;
     const auto open = [&] { return OpenEnd(proxy, true, 8192); };
     if (is_first && !open()) FAIL();
-    FILE* const other = popen(ORVA_SANDBOX "/bus.py 10.0.0.2 10.0.0.1 77 --size 8192 --echo", "w");
+    FILE* const other = popen(
+        (platform::Quoted(ORVA_SANDBOX "/bus.py") + " 10.0.0.2 10.0.0.1 77 --size 8192 --echo")
+            .c_str(),
+        "w");
     while (!HasFile()) std::this_thread::yield();
     if (!is_first && !open()) FAIL();
 

@@ -14,6 +14,7 @@
 #include "base/common.h"
 #include "http/curl_library.h"
 #include "platform/process_testing.h"
+#include "platform/shell_testing.h"
 
 namespace pelmo {
 
@@ -24,8 +25,11 @@ class HttpTestServer {
   /// On one port of all these addresses.
   explicit HttpTestServer(const std::string& addresses = "127.0.0.1") {
     setenv("SSL_CERT_FILE", certificate().c_str(), 1);
-    const std::string program = "'" ORVA_SANDBOX "/../src/connections/http/http_test_server.py' '";
-    input_ = popen(("exec /usr/bin/python3 " + program + folder_.path() + "' " + addresses).c_str(),
+    const std::string program =
+        platform::Quoted(ORVA_SANDBOX "/../src/connections/http/http_test_server.py");
+    input_ = popen(("exec /usr/bin/python3 " + program + " " + platform::Quoted(folder_.path()) +
+                    " " + addresses)
+                       .c_str(),
                    "w");
     while (!std::filesystem::exists(folder_ / "port")) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));

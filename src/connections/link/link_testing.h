@@ -9,6 +9,7 @@
 
 #include "base/common.h"
 #include "platform/process.h"
+#include "platform/shell_testing.h"
 #include "tasks/task_testing.h"
 
 namespace pelmo {
@@ -26,7 +27,8 @@ class Program {
       : output_("/tmp/orva_program_" + std::to_string(platform::CurrentProcessId()) + "_" +
                 std::to_string(++count_)) {
     platform::DeleteFile(output_);  // an earlier process of the same number may have left it
-    input_ = popen(("exec " + program + " " + arguments + " > " + output_).c_str(), "w");
+    input_ = popen(
+        ("exec " + platform::Quoted(program) + " " + arguments + " > " + output_).c_str(), "w");
   }
   ~Program() {
     Stop();

@@ -18,7 +18,7 @@ using namespace ::orva::orva_game_protocol;
 
 /// The other end of a game pipe, in Python: sends packages back until it gets "stop". It connects
 /// in one of the host's three ways: sliced, duplex or split.
-const std::string kGuest = R"EOF(-c '
+const std::string kGuest = "-c " + platform::Quoted(R"EOF(
 import os, sys, threading
 sys.path.insert(0, ")EOF" ORVA_SANDBOX R"EOF(")
 from sockets import connect
@@ -37,7 +37,7 @@ print("connected", flush=True)
 for line in sys.stdin:
     write.send(bytes.fromhex(line))
 os._exit(0)
-' )EOF";
+)EOF") + " ";
 
 struct Listener : INamedPipeListener {
   void OnReceiveGamePackage(uint32_t pipe_id, const GameMessage& package) override {
@@ -145,7 +145,8 @@ TEST_F(GamePipeTest, StartsADedicatedServer) {
             kFailure);
   ASSERT_EQ(OrvaDedicatedServerMgr::Instance().GetLaunchDedicatedServerParam(2000123, &parameters),
             kSuccess);
-  Program server("'" ORVA_SANDBOX "/dedicated_server.py' " + std::string(parameters.text()));
+  Program server(platform::Quoted(ORVA_SANDBOX "/dedicated_server.py") + " " +
+                 std::string(parameters.text()));
   EXPECT_TRUE(PumpUntil([&] { return listener_->numbers.size() == 2; })) << parameters.text();
   EXPECT_TRUE(server.Heard(R"(C:\\games\\one\\orva_sdk_hvb_platform.dll)"));
   EXPECT_TRUE(server.Heard(R"("orva_ip": "127.0.0.9")"));

@@ -14,7 +14,8 @@
 namespace pelmo {
 namespace {
 
-const std::string kClient = "'" ORVA_SANDBOX "/client.py' --until-input-ends --no-game-pipe ";
+const std::string kClient =
+    platform::Quoted(ORVA_SANDBOX "/client.py") + " --until-input-ends --no-game-pipe ";
 
 struct Receiver final : PelmoReceiver {
   void OnConnected() override { events += "up "; }

@@ -14,6 +14,7 @@
 #include "codec/json.h"
 #include "http/transfer.h"
 #include "platform/process_testing.h"
+#include "platform/shell_testing.h"
 #include "service/service_invoke.h"
 
 namespace pelmo {
@@ -70,11 +71,11 @@ class SandboxHost : public SandboxSite {
 
  private:
   SandboxHost() {
-    input_ = popen(
-        ("exec /usr/bin/python3 '" ORVA_SANDBOX "/service_host.py' --address 127.0.0.1" +
-         (" --until-input-ends --folder '" + folder_.path()) + "' > '" + folder_ / "where" + "'")
-            .c_str(),
-        "w");
+    input_ = popen(("exec /usr/bin/python3 " + platform::Quoted(ORVA_SANDBOX "/service_host.py") +
+                    " --address 127.0.0.1 --until-input-ends --folder " +
+                    platform::Quoted(folder_.path()) + " > " + platform::Quoted(folder_ / "where"))
+                       .c_str(),
+                   "w");
     Json::Value where;
     while (!ParseJsonString(Common::ReadFileToString(folder_ / "where"), &where)) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));

@@ -13,7 +13,8 @@ namespace pelmo {
 namespace {
 
 constexpr OrvaGameID kGame = 2000123, kHarbour = 2000124, kLanterns = 2000125, kForeign = 7;
-const std::string kClient = "'" ORVA_SANDBOX "/client.py' --until-input-ends --no-game-pipe";
+const std::string kClient =
+    platform::Quoted(ORVA_SANDBOX "/client.py") + " --until-input-ends --no-game-pipe";
 constexpr uint32_t kEvents[] = {kOrvaQueryPlayerGameListResult, kOrvaQueryGameInfoResult,
                                 kOrvaGameLaunchNotice, kOrvaGameExitNotice};
 

@@ -316,14 +316,8 @@ void DownloadRun::Release() {
 }
 
 OrvaSpaceWorkSyncProgress DownloadRun::GetProgress() const {
-  const uint64_t total = work_->GetItem().file_size();
-  const uint64_t finished = std::min(requests_.PresentBytes(), total);
-  return {.finished_bytes = finished,
-          .total_bytes = total,
-          .progress = total == 0 ? 0.0f
-                                 : static_cast<float>(static_cast<double>(finished) /
-                                                      static_cast<double>(total)),
-          .state = kOrvaSpaceWorkSyncStateDownloading};
+  return MakeProgress(kOrvaSpaceWorkSyncStateDownloading, requests_.PresentBytes(),
+                      work_->GetItem().file_size());
 }
 
 }  // namespace pelmo

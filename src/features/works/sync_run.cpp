@@ -1,5 +1,6 @@
 #include "works/sync_run.h"
 
+#include <algorithm>
 #include <chrono>
 #include <utility>
 
@@ -81,6 +82,16 @@ void SyncRun::InnerComplete(const SyncOutcome& outcome) {
   qos.is_upload = GetProgress().state == kOrvaSpaceWorkSyncStateUploading;
   if (!OrvaSDKGlobal::Instance().IsPlatformOffline()) Qos::Instance().Report(qos.ToRecord());
   FireResult(outcome);
+}
+
+OrvaSpaceWorkSyncProgress SyncRun::MakeProgress(EnumOrvaSpaceWorkSyncState state, uint64_t finished,
+                                                uint64_t total) {
+  finished = std::min(finished, total);
+  const double part = total == 0 ? 0 : static_cast<double>(finished) / static_cast<double>(total);
+  return {.finished_bytes = finished,
+          .total_bytes = total,
+          .progress = static_cast<float>(part),
+          .state = state};
 }
 
 void SyncRun::EndSilently() { End({.result = kFailure}); }

@@ -52,6 +52,9 @@ class SyncRun : public std::enable_shared_from_this<SyncRun> {
 
  protected:
   virtual void Run() = 0;
+  /// `finished` may be larger than `total`, such as when files are transferred again.
+  static OrvaSpaceWorkSyncProgress MakeProgress(EnumOrvaSpaceWorkSyncState state, uint64_t finished,
+                                                uint64_t total);
   /// All bytes that were transferred, including those that the progress doesn't show.
   virtual uint64_t GetTransferredBytes() const = 0;
 

@@ -56,7 +56,6 @@ void UploadRun::FillItem(::orva::SpaceWorkItem* item, bool is_create) const {
 }
 
 UploadRun::Method UploadRun::ChooseMethod() {
-  using enum ::orva::SpaceWorkShareLevel;
   const auto known = item_.share_level();
   const bool changes_level = edits_.Has(ChangeMark::kShareLevel);
   const auto wanted = edits_.share_level;
@@ -64,22 +63,15 @@ UploadRun::Method UploadRun::ChooseMethod() {
                                   ? wanted == kOrvaSpaceWorkShareLevelPublic &&
                                         known != ::orva::SPACE_WORK_SHARE_LEVEL_PUBLIC
                                   : is_new_ && known == ::orva::SPACE_WORK_SHARE_LEVEL_PUBLIC;
-  Method method;
   if (becomes_public && item_.type() == ::orva::SPACE_WORK_TYPE_MOD) {
     // The work stays private until its creator has confirmed the change in the platform's client.
     item_.set_share_level(::orva::SPACE_WORK_SHARE_LEVEL_PRIVATE);
     edits_.share_level = kOrvaSpaceWorkShareLevelPrivate;
     return {.review = false, .tip = true};
   }
-  if (becomes_public) {
-    method = {.review = true, .tip = true};
-  } else if (changes_level) {
-    method.review = wanted != kOrvaSpaceWorkShareLevelPrivate;
-  } else {
-    method.review = known != ::orva::SPACE_WORK_SHARE_LEVEL_PRIVATE;
-  }
-  if (item_.type() == ::orva::SPACE_WORK_TYPE_GAME_INTERNAL) method.review = false;
-  return method;
+  const bool will_be_private = changes_level ? wanted == kOrvaSpaceWorkShareLevelPrivate
+                                             : known == ::orva::SPACE_WORK_SHARE_LEVEL_PRIVATE;
+  return {.review = !will_be_private && item_.type() != ::orva::SPACE_WORK_TYPE_GAME_INTERNAL};
 }
 
 template <class Request, class Response>
@@ -144,8 +136,7 @@ bool UploadRun::SendRecord() {
       return false;
     }
     ApplyEditedItem();
-    if (method.tip && item_.type() == ::orva::SPACE_WORK_TYPE_MOD)
-      ShowShareLevelChangeTip(caller_, item_.sw_id());
+    if (method.tip) ShowShareLevelChangeTip(caller_, item_.sw_id());
   }
   if (HasContent() && HasRivals() && !IsDescriptionOurs()) {
     ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]somebody else has uploaded meanwhile");

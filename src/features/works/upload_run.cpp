@@ -41,14 +41,7 @@ OrvaResult UploadRun::Cancel() {
 }
 
 OrvaSpaceWorkSyncProgress UploadRun::GetProgress() const {
-  const uint64_t total = total_bytes_;
-  const uint64_t finished = std::min(GetTransferredBytes(), total);
-  return {.finished_bytes = finished,
-          .total_bytes = total,
-          .progress = total == 0 ? 0.0f
-                                 : static_cast<float>(static_cast<double>(finished) /
-                                                      static_cast<double>(total)),
-          .state = kOrvaSpaceWorkSyncStateUploading};
+  return MakeProgress(kOrvaSpaceWorkSyncStateUploading, GetTransferredBytes(), total_bytes_);
 }
 
 bool UploadRun::Prepare() {

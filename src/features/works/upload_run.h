@@ -83,8 +83,8 @@ class UploadRun final : public SyncRun, public NimListener {
 
   // The record (upload_item.cpp).
   struct Method {
-    bool review = false;
-    bool tip = false;
+    bool review = false;  // the platform checks the changes before others see them
+    bool tip = false;     // the platform's client asks the creator whether to make the mod public
   };
   Method ChooseMethod();
   /// Writes the changes into a record. The request that creates a work has only a part of them; the

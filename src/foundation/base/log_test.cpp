@@ -16,6 +16,7 @@
 #include "base/log_file.h"
 #include "base/log_time.h"
 #include "platform/process_testing.h"
+#include "platform/shell_testing.h"
 #include "tasks/task_testing.h"
 
 namespace pelmo {
@@ -39,9 +40,9 @@ std::string ReadLog(const fs::path& path, const std::string& options = "") {
   fs::path root = fs::canonical("/proc/self/exe").parent_path();
   while (!fs::exists(root / "sandbox/log_reader.py") && root.has_relative_path())
     root = root.parent_path();
-  const std::string command =
-      fmt::format("/usr/bin/python3 '{}' {} '{}' 2>&1", (root / "sandbox/log_reader.py").string(),
-                  options, path.string());
+  const std::string command = fmt::format("/usr/bin/python3 {} {} {} 2>&1",
+                                          platform::Quoted(root / "sandbox/log_reader.py"), options,
+                                          platform::Quoted(path));
   std::string text;
   std::FILE* output = popen(command.c_str(), "r");
   char piece[4096];
@@ -224,18 +225,18 @@ TEST_F(Log, IsReadWhateverBytesAMessageHolds) {
 
 TEST_F(Log, IsReadByTheOwnerOfItsKey) {
   const fs::path key = folder_ / "key.pem", public_key = folder_ / "public_key";
-  ASSERT_EQ(std::system(
-                fmt::format("openssl ecparam -name secp256k1 -genkey -noout -out '{0}' && "
-                            "openssl ec -in '{0}' -pubout -outform DER 2>/dev/null | tail -c 64 | "
-                            "od -An -v -tx1 | tr -d ' \\n' > '{1}'",
-                            key.string(), public_key.string())
-                    .c_str()),
-            0);
+  ASSERT_EQ(
+      std::system(fmt::format("openssl ecparam -name secp256k1 -genkey -noout -out {0} && "
+                              "openssl ec -in {0} -pubout -outform DER 2>/dev/null | tail -c 64 | "
+                              "od -An -v -tx1 | tr -d ' \\n' > {1}",
+                              platform::Quoted(key), platform::Quoted(public_key))
+                      .c_str()),
+      0);
   Start("owner", kError, {.service_keys = ReadLogServiceKeys({ReadFile(public_key), "", ""})});
   ORVA_LOG(kError, "for the owner");
   logger::Instance().Stop();
 
-  const std::string options = fmt::format("--key '{}'", key.string());
+  const std::string options = "--key " + platform::Quoted(key);
   EXPECT_THAT(ReadLog(logger::Instance().LogFilePath(), options), HasSubstr("\tfor the owner\n"));
   EXPECT_THAT(ReadLog(folder_ / "memlog/orva.owner.log", options), HasSubstr("\tfor the owner\n"));
 }

@@ -9,6 +9,7 @@
 
 #include "platform/file.h"
 #include "platform/process_testing.h"
+#include "platform/shell_testing.h"
 
 namespace pelmo {
 namespace {
@@ -109,7 +110,8 @@ TEST_F(ProgramFolder, MayHoldAGameThatEndsInExe) {
     return;
   }
   std::filesystem::copy_file("/proc/self/exe", Path("game.exe"));
-  const std::string command = Path("game.exe") + " --gtest_filter='ProgramFolder.*' >/dev/null";
+  const std::string command =
+      platform::Quoted(Path("game.exe")) + " --gtest_filter='ProgramFolder.*' >/dev/null";
   EXPECT_EQ(std::system(command.c_str()), 0);
 }
 

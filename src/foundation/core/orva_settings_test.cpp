@@ -12,6 +12,7 @@
 #include "platform/file.h"
 #include "platform/process.h"
 #include "platform/process_testing.h"
+#include "platform/shell_testing.h"
 
 namespace pelmo {
 namespace {
@@ -102,9 +103,9 @@ TEST_F(OrvaSettingsTest, SharesTheFileWithAnotherProcess) {
   OrvaSettings settings(kPlayer, kGame, "name.json");
   ASSERT_EQ(settings.Set("ours", 1), OrvaSettings::kDone);
 
-  const std::string command = "ORVA_TEST_FOLDER='" + folder_ + "' '" +
-                              platform::SystemPath(platform::ExecutablePath()) +
-                              "' --gtest_filter='*.SharesTheFileWithAnotherProcess' >/dev/null";
+  const std::string command = "ORVA_TEST_FOLDER=" + platform::Quoted(folder_) + " " +
+                              platform::Quoted(platform::SystemPath(platform::ExecutablePath())) +
+                              " --gtest_filter='*.SharesTheFileWithAnotherProcess' >/dev/null";
   std::atomic<int> status = -1;
   std::jthread other([&] { status = std::system(command.c_str()); });
   Json::Value value;

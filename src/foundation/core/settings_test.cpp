@@ -9,6 +9,7 @@
 
 #include "platform/process.h"
 #include "platform/process_testing.h"
+#include "platform/shell_testing.h"
 
 namespace pelmo {
 namespace {
@@ -35,8 +36,8 @@ TEST(Settings, ComeFromTheFileBesideTheLibrary) {
                                         "[log]\nlevel = +9 or so\n"
                                         "[addresses]\ncap=10.0.0.1,,10.0.0.2,\n"
                                         "[keys]\nstring_encoder=\n";
-  const std::string command = "ORVA_TEST_COPY=1 '" + folder / "copy" +
-                              "' --gtest_filter='Settings.ComeFromTheFileBesideTheLibrary'";
+  const std::string command = "ORVA_TEST_COPY=1 " + platform::Quoted(folder / "copy") +
+                              " --gtest_filter='Settings.ComeFromTheFileBesideTheLibrary'";
   EXPECT_EQ(std::system(command.c_str()), 0);
 }
 

@@ -7,6 +7,7 @@
 
 #include "platform/error.h"
 #include "platform/process_testing.h"
+#include "platform/shell_testing.h"
 
 namespace pelmo::platform {
 namespace {
@@ -18,7 +19,7 @@ TEST(FolderLock, IsForOneUserOverAllProcesses) {
   EXPECT_EQ(LastError(), kFileNotFound);
 
   std::filesystem::create_directory(folder);
-  const std::string other_process = "flock -n '" + folder + "' true";
+  const std::string other_process = "flock -n " + Quoted(folder) + " true";
   auto lock = FolderLock::Take(folder);
   EXPECT_NE(lock, nullptr);
   EXPECT_EQ(FolderLock::Take(folder + "/"), nullptr);

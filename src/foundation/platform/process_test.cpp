@@ -5,6 +5,7 @@
 
 #include "platform/error.h"
 #include "platform/process_testing.h"
+#include "platform/shell_testing.h"
 #include "platform/version_note.h"
 
 ORVA_VERSION_NOTE(2, 3, 40, 65535);
@@ -53,7 +54,8 @@ TEST_F(ProcessTest, ReadsTheVersionOfAProgramWhateverItsBytes) {
 
 TEST_F(ProcessTest, NamesWhoSignedAProgram) {
   const auto run = [&](const std::string& command) {
-    return std::system(("cd " + folder_ + " && exec 2>/dev/null && " + command).c_str()) == 0;
+    return std::system(("cd " + Quoted(folder_) + " && exec 2>/dev/null && " + command).c_str()) ==
+           0;
   };
   const std::string sign = "openssl smime -sign -binary -signer cert -inkey key -in game ";
   ASSERT_TRUE(ReplaceFile(Path("game"), "program"));

@@ -2,20 +2,14 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 
-#include <cstring>
 #include <thread>
 
-#include "platform/error.h"
-#include "platform/os/file.h"
 #include "platform/os/socket.h"
 #include "platform/os/system.h"
 #include "platform/os/url.h"
-#include "platform/process_testing.h"
 
 namespace pelmo::platform {
 namespace {
-
-class OsFileTest : public FolderTest {};
 
 /// A socket of this test that listens, and where.
 struct Server {
@@ -118,64 +112,13 @@ TEST(OsSocket, SendsWhatThereIsRoomFor) {
   os_closesocket(socket);
 }
 
-TEST_F(OsFileTest, OpensReadsAndWrites) {
-  const std::string path = Path("a/b\\c/file");
-  EXPECT_EQ(os_file_open(path, kOsWrite | kOsCreate), -1);
-  ASSERT_EQ(os_mkdir_for_file(path), 0);
-  ASSERT_EQ(os_mkdir_p(Path("a/b/c")), 0) << "it is there";
-  EXPECT_EQ(os_file_open(path, kOsRead), -1);
-  EXPECT_EQ(LastError(), kFileNotFound);
-  const int file = os_file_open(path, kOsRead | kOsWrite | kOsCreate | kOsExclusive);
-  ASSERT_GE(file, 0);
-  EXPECT_EQ(os_file_write(file, "text", 4), 4);
-  EXPECT_EQ(os_file_write(file, "", 0), -1);
-  EXPECT_EQ(os_file_open(path, kOsWrite | kOsCreate | kOsExclusive), -1);
-
-  const int other = os_file_open(path, kOsRead);
-  char text[8] = {};
-  EXPECT_EQ(os_file_read(other, text, sizeof text), 4);
-  EXPECT_STREQ(text, "text");
-  EXPECT_EQ(os_file_close(other), 0);
-  EXPECT_EQ(os_file_delete(path), -1) << "somebody has it open";
-  EXPECT_EQ(os_file_close(file), 0);
-
-  EXPECT_EQ(os_file_close(os_file_open(path, kOsWrite | kOsTruncate)), 0);
-  FileInfo info;
-  EXPECT_EQ(os_file_stat(path, &info), 0);
-  EXPECT_EQ(info.size, 0u);
-  EXPECT_EQ(os_file_delete(path), 0);
-  EXPECT_EQ(os_file_exists(path), -1);
-}
-
-TEST_F(OsFileTest, IsSharedAsMemory) {
-  const std::string path = Path("memory");
-  const int file = os_file_open(path, kOsRead | kOsWrite | kOsCreate);
-  ASSERT_EQ(os_file_write(file, std::string(5'000, 'x').data(), 5'000), 5'000);
-  size_t size = 0;
-  EXPECT_EQ(os_shmctl(file, kOsViewStatus, &size), 0);
-  EXPECT_EQ(size, (4'999 / os_page_size() + 1) * os_page_size());
-  EXPECT_TRUE(os_shmat(file, 0, 5'001, kOsViewAll).empty());
-
-  const auto writer = os_shmat(file, 0, 5'000, kOsViewWrite);
-  const auto reader = os_shmat(file, 0, 5'000, kOsViewRead);
-  ASSERT_EQ(os_shmctl(file, kOsViewClose, nullptr), 0);
-  std::memcpy(writer.data(), "seen", 4);
-  EXPECT_EQ(std::memcmp(reader.data(), "seenx", 5), 0);
-  EXPECT_EQ(os_shmdt(writer), 0);
-  EXPECT_EQ(os_file_delete(path), -1) << "a view is left";
-  EXPECT_EQ(os_shmdt(reader), 0);
-  EXPECT_EQ(os_file_delete(path), 0);
-}
-
-TEST(OsSystem, TellsTimeInBothForms) {
-  OsTime now;
-  os_gettimeofday(&now);
-  EXPECT_LE(std::abs(now.seconds - std::time(nullptr)), 1);
+TEST(OsSystem, TellsTheDateOfATime) {
   std::tm parts{.tm_year = 7};
   os_localtime_r(INT64_MAX, &parts);
   EXPECT_EQ(parts.tm_year, 7);
-  os_localtime_r(now.seconds, &parts);
-  EXPECT_EQ(std::mktime(&parts), now.seconds);
+  const std::time_t now = std::time(nullptr);
+  os_localtime_r(now, &parts);
+  EXPECT_EQ(std::mktime(&parts), now);
 }
 
 }  // namespace
