@@ -31,7 +31,7 @@ const PackageParameters kUsual;
 
 const std::filesystem::path folder = std::filesystem::temp_directory_path() / "orva_vfs_bench";
 
-std::u16string Wide(const char* name) { return pelmo::platform::ToWide((folder / name).string()); }
+std::u16string Wide(const char* name) { return pelmo::platform::Utf8ToWide((folder / name).string()); }
 
 void Check(bool success, const char* what) {
   if (success) return;
@@ -59,7 +59,7 @@ void MakePackage(const char* name, uint32_t files) {
   VFSHelper vfs;
   const uint32_t root = vfs.CreateVFSFile(Wide(name).c_str(), &kUsual, u"p");
   for (uint32_t i = 0; i < files; ++i) {
-    const std::u16string path = pelmo::platform::ToWide(NameOf(i));
+    const std::u16string path = pelmo::platform::Utf8ToWide(NameOf(i));
     Check(vfs.CreateFile(root, path.c_str(), false, 0, 0) &&
               vfs.AppendFile(root, path.c_str(), "text", 4),
           "a small file");
@@ -109,7 +109,7 @@ std::function<void()> Appending(VFSHelper& vfs, uint32_t root) {
   return [&vfs, root, next = 0]() mutable {
     const std::string content(5000, 'x');
     for (int i = 0; i < kAppended; ++i) {
-      const std::u16string path = pelmo::platform::ToWide(fmt::format("new\\file_{}", next++));
+      const std::u16string path = pelmo::platform::Utf8ToWide(fmt::format("new\\file_{}", next++));
       Check(vfs.CreateFile(root, path.c_str(), false, 0, 0) &&
                 vfs.AppendFile(root, path.c_str(), content.data(), 5000),
             "appending");
@@ -123,14 +123,14 @@ std::function<void()> Copying(VFSHelper& vfs, uint32_t folders) {
   const uint32_t root = vfs.CreateVFSFile(Wide(name.c_str()).c_str(), &kUsual, u"from");
   for (uint32_t i = 0; i < kCopied; ++i) {
     const std::u16string path =
-        pelmo::platform::ToWide(fmt::format("part{}\\file_{}", i % folders, i));
+        pelmo::platform::Utf8ToWide(fmt::format("part{}\\file_{}", i % folders, i));
     Check(vfs.CreateFile(root, path.c_str(), false, 0, 0) &&
               vfs.AppendFile(root, path.c_str(), "text", 4),
           "a small file");
   }
   const uint32_t target = vfs.Mount(folder.u16string().c_str(), u"to", nullptr, 0, false);
   return [&vfs, root, target, next = 0]() mutable {
-    const std::u16string path = pelmo::platform::ToWide(fmt::format("copy_{}", next++));
+    const std::u16string path = pelmo::platform::Utf8ToWide(fmt::format("copy_{}", next++));
     Check(vfs.CopyFiles(root, u"\\", target, path.c_str(), nullptr), "copying");
   };
 }
