@@ -162,6 +162,8 @@ TEST_F(Downloads, BringAGameItsFiles) {
 TEST_F(Downloads, EndWhenTheGameWantsThatAndServeNoOtherGame) {
   servers.SetFaults(R"([{"do": "slow", "path": "slow", "speed": 100000}])");
   Request(kSmall, "foreign", kGame + 1);
+  ASSERT_TRUE(PumpUntil([&] { return !answers_->starts.empty(); }));
+  EXPECT_EQ(answers_->starts[0].result(), uint32_t{kFailure});
   const uint32_t task = Start(kLarge, "slow");
   ASSERT_TRUE(WaitForProgress());
 

@@ -25,6 +25,10 @@ namespace pelmo {
 /// The answer of `download` when it refuses a task. All other numbers are tasks, also 0.
 constexpr std::uint32_t kNoDownloadTask = 0xFFFFFFFF;
 
+// Results of downloads that could not be written, mostly since the disk is full.
+constexpr std::uint32_t kDownloadDiskFull = 10112;
+constexpr std::uint32_t kSmallDownloadNotWritten = 23;  // of type 1
+
 class IDownload_mgr_event {
  public:
   // Games implement this interface: it never gets another operation.
