@@ -31,7 +31,9 @@ const PackageParameters kUsual;
 
 const std::filesystem::path folder = std::filesystem::temp_directory_path() / "orva_vfs_bench";
 
-std::u16string Wide(const char* name) { return pelmo::platform::Utf8ToWide((folder / name).string()); }
+std::u16string Wide(const char* name) {
+  return pelmo::platform::Utf8ToWide((folder / name).string());
+}
 
 void Check(bool success, const char* what) {
   if (success) return;
