@@ -10,6 +10,7 @@
 #include "codec/json.h"
 #include "codec/text_number.h"
 #include "platform/error.h"
+#include "storage/storage_folder.h"
 
 namespace pelmo {
 namespace {
@@ -34,8 +35,8 @@ std::string WorkFolder(const std::string& storage_root, const std::string& work)
   return storage_root + "\\user_space\\" + work;
 }
 
-bool HasDescription(const std::string& work_folder) {
-  return Common::FileExists(work_folder + "\\formal\\content\\files_description.json");
+bool HasSavesIn(const std::string& work_folder) {
+  return StorageFolder(work_folder + "\\formal\\content\\").HasDescription();
 }
 
 void ForEachFile(const std::string& folder,
@@ -92,7 +93,7 @@ OrvaSpaceWorkID AnalyzeSpaceworkIdFromPath(const std::string& storage_root) {
   for (const platform::FileInfo& entry : entries.value_or(std::vector<platform::FileInfo>())) {
     const auto number = entry.is_folder() ? ReadLeadingNumber(entry.name) : std::nullopt;
     if (!number || number->value == 0) continue;
-    const bool has_saves = HasDescription(WorkFolder(storage_root, entry.name));
+    const bool has_saves = HasSavesIn(WorkFolder(storage_root, entry.name));
     if (std::pair(has_saves, number->value) > std::pair(best_has_saves, best)) {
       best_has_saves = has_saves;
       best = number->value;
@@ -106,7 +107,7 @@ OrvaSpaceWorkID AnalyzeSpaceworkIdFromPath(const std::string& storage_root) {
 }
 
 bool HasSaves(const std::string& storage_root, OrvaSpaceWorkID work) {
-  return HasDescription(WorkFolder(storage_root, std::to_string(work)));
+  return HasSavesIn(WorkFolder(storage_root, std::to_string(work)));
 }
 
 uint64_t GetFixedPathFileLastTimeStamp(const std::string& folder) {

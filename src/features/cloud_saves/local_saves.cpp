@@ -20,10 +20,6 @@ std::string WithoutEnd(std::string path) {
   return path;
 }
 
-bool HasDescription(const StorageFolder& folder) {
-  return Common::FileExists(folder.root() + "files_description.json");
-}
-
 /// Whether the folder has changes that the cloud lacks.
 bool HasChanges(StorageFolder& folder) {
   const auto files = folder.Read();
@@ -39,7 +35,7 @@ bool HasChanges(StorageFolder& folder) {
 /// description, whose marks would make the next start ask about unchanged saves, or replace changed
 /// ones.
 void SyncDescription(const StorageFolder& folder) {
-  platform::SyncNamesOf({folder.root() + "files_description.json"});
+  platform::SyncNamesOf({folder.DescriptionPath()});
 }
 
 std::string NameForNow() { return "files_" + std::to_string(platform::UnixSeconds()); }
@@ -103,7 +99,7 @@ std::string LocalSaves::ContentRoot() const {
 }
 
 uint32_t LocalSaves::CheckCloudStorageDirStatus() {
-  const bool has_changes = !is_fixed_ && HasDescription(*storage_) && HasChanges(*storage_);
+  const bool has_changes = !is_fixed_ && storage_->HasDescription() && HasChanges(*storage_);
   return has_changes ? uint32_t{kSDKErrorSyncNeedUpload} : 0;
 }
 
@@ -113,10 +109,10 @@ uint32_t LocalSaves::CheckFilesStatusOfFolder(uint64_t server_size) {
     return server_size > 0 ? uint32_t{kSDKErrorSyncNeedDownload} : 0;
   }
   if (const auto work = work_.Get(); work && CheckCloudStorageDirStatus() != 0) {
-    if (HasDescription(*work)) return kSDKErrorSyncConflict;
+    if (work->HasDescription()) return kSDKErrorSyncConflict;
     CutFilesFromStorageToSpaceWork();
   }
-  if (!HasDescription(*Current())) {
+  if (!Current()->HasDescription()) {
     return ORVA_FAIL(kSDKErrorSyncNeedDownload,
                      "[OrvaRemoteStorage][OrvaRemoteStorage::CheckFilesStatus] no "
                      "new_path_descript_file={}",
@@ -134,10 +130,10 @@ void LocalSaves::CutFilesFromStorageToSpaceWork() {
            "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::CutFilesFromStorageToSpaceWork] Call");
   const auto work = work_.Get();
   if (is_fixed_ || !work) return;
-  if (HasDescription(*storage_)) {
+  if (storage_->HasDescription()) {
     if (!MoveSaves(*storage_, *work)) return;
     if (const auto left = storage_->Read(); !left || !left->empty()) return;
-    platform::DeleteFile(storage_->root() + "files_description.json");
+    platform::DeleteFile(storage_->DescriptionPath());
   }
   SetStorageFilesAside();  // files without a record
 }
@@ -152,8 +148,8 @@ void LocalSaves::SetStorageFilesAside() {
              root_, platform::LastError());
     return;
   }
-  if (HasDescription(*storage_)) {
-    platform::MoveFile(root_ + "\\files_description.json", aside + "_description.json");
+  if (storage_->HasDescription()) {
+    platform::MoveFile(storage_->DescriptionPath(), aside + "_description.json");
   }
 }
 
@@ -205,17 +201,17 @@ void LocalSaves::SetFilesAsideOf(OrvaID player, const std::vector<std::string>& 
 
 OrvaSpaceWorkID LocalSaves::FindLocalWork() const {
   const OrvaSpaceWorkID work = AnalyzeSpaceworkIdFromPath(root_);
-  return HasDescription(*storage_) && !HasSaves(root_, work) ? 0 : work;
+  return storage_->HasDescription() && !HasSaves(root_, work) ? 0 : work;
 }
 
 void LocalSaves::BringBackSavesOf(OrvaSpaceWorkID lost_work) {
-  if (is_fixed_ || HasDescription(*storage_)) return;
+  if (is_fixed_ || storage_->HasDescription()) return;
   StorageFolder lost(root_ + "\\user_space\\" + std::to_string(lost_work) + "\\formal\\content\\");
   lost.Change([](Descriptions& files) {
     for (auto& [name, file] : files) file.Modify = "1";
   });
   if (MoveSaves(lost, *storage_)) {
-    platform::DeleteFile(lost.root() + "files_description.json");
+    platform::DeleteFile(lost.DescriptionPath());
   }
 }
 
@@ -232,7 +228,7 @@ std::vector<std::string> LocalSaves::FilesToUpload() {
     if (file.FileBlocks.empty()) add(name);
     for (const StorageFileBlock& block : file.FileBlocks) add(block.Filename);
   }
-  if (HasDescription(*Current())) paths.push_back(Current()->root() + "files_description.json");
+  if (Current()->HasDescription()) paths.push_back(Current()->DescriptionPath());
   return paths;
 }
 
@@ -272,7 +268,7 @@ LocalSaves::FileStates LocalSaves::GetFileStates() const {
 void LocalSaves::SetFilesToNormal(const FileStates& before, int64_t upload_time,
                                   bool knows_removals) {
   ORVA_LOG(kTrace, "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::SetFilesToNormal] Call");
-  if (is_fixed_ || !HasDescription(*Current())) return;
+  if (is_fixed_ || !Current()->HasDescription()) return;
   FileStates now;
   Current()->Change([&](Descriptions& files) {
     now = GetFileStates();
@@ -320,7 +316,7 @@ void LocalSaves::CopyUnsharedSaves(const StorageFolder& from, const Descriptions
 
 void LocalSaves::KeepUnsharedSaves(const std::string& copy, bool right_after_download) {
   StorageFolder old(copy);
-  const auto known = is_fixed_ || !HasDescription(old) ? nullptr : old.Read();
+  const auto known = is_fixed_ || !old.HasDescription() ? nullptr : old.Read();
   if (!known) return;
   const StorageFolder copies(root_ + "\\unshared\\");
   CopyUnsharedSaves(old, *known, copies);

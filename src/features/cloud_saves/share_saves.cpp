@@ -23,7 +23,7 @@ void GiveSaves(StorageFolder& saves, SpaceWork* work) {
   saves.ForEachFile([&](const std::string& name, const platform::FileInfo&) {
     paths.PushBack(saves.GetFileFullPath(name));
   });
-  const std::string description = saves.root() + "files_description.json";
+  const std::string description = saves.DescriptionPath();
   if (Common::FileExists(description)) paths.PushBack(description);
   work->SetContentFileList(saves.root(), paths);
 }

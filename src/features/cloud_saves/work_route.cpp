@@ -252,8 +252,7 @@ void WorkRoute::TakeOverUploaded(const LocalSaves::FileStates& before) {
 bool WorkRoute::HasUploadedDescription(const SpaceWorkLocalPaths& formal) {
   ContentDescription uploaded;
   ParseDescriptionJsonFile(formal.desc_file, &uploaded);
-  std::erase_if(uploaded.files,
-                [](const auto& file) { return file.first != "files_description.json"; });
+  std::erase_if(uploaded.files, [](const auto& file) { return file.first != kDescriptionName; });
   return CheckLocalContent(uploaded.files, formal.content_dir);
 }
 

@@ -34,9 +34,9 @@ struct StorageFileDescription {
   bool is_unknown_elsewhere() const { return waits_for_name() && FileBlocks.front().Modify; }
 
   std::string Size = "0";
-  std::string Version = "0";  // read, but never written
+  std::string Version = "0";  // only written to the INI description
   std::string Modify;         // "0" while the cloud has the file as it is
-  std::string Md5;            // neither read nor written
+  std::string Md5;            // only in the INI description
   std::string Remove = "0";
   std::string NoUpload = "0";
   std::string Filename;  // from the folder "files", with "\" between names

@@ -22,16 +22,20 @@ namespace pelmo {
 /// Returns the name with "\" as the only separator, and without a leading one.
 std::string NormalizeFileName(std::string_view name);
 
+inline constexpr std::string_view kDescriptionName = "files_description.json";
+
 class StorageFolder {
  public:
   /// `root` ends with a "\".
   explicit StorageFolder(std::string root)
       : root_(std::move(root)),
-        description_path_(
-            platform::PathText::AsSpelt(platform::RealPath(root_) + "\\files_description.json")) {}
+        description_path_(platform::PathText::AsSpelt(
+            (platform::RealPath(root_) + '\\').append(kDescriptionName))) {}
 
   const std::string& root() const { return root_; }
   std::string FilesPath() const { return root_ + "files\\"; }
+  std::string DescriptionPath() const { return std::string(root_).append(kDescriptionName); }
+  bool HasDescription() const { return platform::FileExists(DescriptionPath()); }
   /// Empty for an invalid name, and for one that leads out of the folder.
   std::string GetFileFullPath(std::string_view name) const;
 
