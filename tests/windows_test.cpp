@@ -29,7 +29,8 @@ std::string web;
 
 bool FireUntil(const std::function<bool()>& done) { return PumpUntil(done, OrvaFireEvents); }
 
-/// Lets a person do that. True when `done` is, or when there is nothing more to wait for than him.
+/// Lets a simulated person do something. Waits until `done` returns true, or without it until the
+/// person is ready.
 bool Act(const std::string& title, const std::string& command,
          const std::function<bool()>& done = nullptr) {
   const Person person(title, command);
@@ -68,7 +69,7 @@ TEST_F(LoginWindow, TellsThatThePlayerHasClosedIt) {
   EXPECT_FALSE(result_->error);
 }
 
-// This game makes its window while the player is about to sign in, and takes the keyboard for it.
+// This game creates its window during the sign-in, and takes the keyboard for it.
 TEST_F(LoginWindow, StaysAboveTheGameAndReturnsItsKeyboard) {
   Open(web + "/web/index.html");
   ASSERT_TRUE(Act("Sign in to Pelmo", "true"));
@@ -92,7 +93,7 @@ TEST_F(LoginWindow, HearsNoPageOfAnotherSite) {
   elsewhere.replace(elsewhere.find("127.0.0.1"), 9, "localhost");
   Open(web + "/web/leave?to=" + elsewhere + "/web/index.html");
   ASSERT_TRUE(Act("Sign in to Pelmo", kAda + "xdotool key Return"));
-  ASSERT_TRUE(Act("Signed in", "true"));  // as the page believes
+  ASSERT_TRUE(Act("Signed in", "true"));  // the text on the page
   EXPECT_FALSE(HasAnswered());
   ASSERT_TRUE(Act("Signed in", Keys("key Escape"), [&] { return HasAnswered(); }));
   EXPECT_TRUE(result_->cancel);
@@ -110,7 +111,7 @@ TEST_F(LoginWindow, EndsWithTheProgramThatShowsIt) {
   EXPECT_TRUE(Act("Sign in to Pelmo", kAda + "xdotool key Return", [&] { return HasAnswered(); }));
   EXPECT_FALSE(result_->error);
 
-  // While there is no window, nobody sees its end.
+  // Without a window there is no event about its end.
   ASSERT_TRUE(FireUntil([] { return GetQMFUI()->GetUILib()->GetControlID(u"login", 0) == 0; }));
   ASSERT_EQ(std::system((kill + " && pidwait" + program).c_str()), 0);
   Open(web + "/web/index.html");
@@ -172,7 +173,7 @@ Kind* Find(const char16_t* control) {
       lib->GetControlPtr(static_cast<int32_t>(lib->GetControlID(control, 0))));
 }
 
-/// The X11 number of a dialog, once it is on the screen.
+/// Waits for a dialog on the screen, and returns its X11 number.
 uint64_t WindowOf(const char16_t* dialog) {
   const auto window = [=] {
     auto* control = Find<Vandu::IControl>(dialog);
@@ -224,7 +225,7 @@ TEST(AccountSwitchWindow, KeepsItsSizeWhateverThePlayerIsCalled) {
   GetAccountSwitchWindow()->Close();
 }
 
-/// Runs among the windows' own scripts. What it returns, or its error.
+/// Runs a script in the windows' Lua state. Returns its result or its error.
 std::string RunScript(const char* script) {
   lua_State* lua = Script_adapter::Instance().GetLuaState();
   luaL_dostring(lua, script);
@@ -233,7 +234,7 @@ std::string RunScript(const char* script) {
   return text;
 }
 
-// What one window leaves free in memory, the next one takes.
+// A new window may get the memory address of a closed one.
 TEST(Windows, AreNotTakenForThoseThatWereThereBefore) {
   EXPECT_EQ(RunScript(R"(
     local lib = obsu_hvb.qmf_ui.GetQMFUI():GetUILib()

@@ -38,7 +38,7 @@ struct JavascriptEventResult : OrvaEvent<kJavascriptEventResult> {
 /// With a failure, the page has ended, and no `CloseBrowserResult` comes.
 struct CreateBrowserResult : OrvaEvent<kCreateBrowserResult> {};
 struct ReloadBrowserResult : OrvaEvent<kReloadBrowserResult> {};
-/// The window is gone, whoever has closed it: the game, the player or, with `kFailure`, the end of
+/// The window has closed, because of the game, the player or, with `kFailure`, the end of
 /// the platform's client. It comes once.
 struct CloseBrowserResult : OrvaEvent<kCloseBrowserResult> {};
 

@@ -35,7 +35,7 @@ class OverlayLink {
   bool TakeRequest(uint32_t pipe_id, const GameMessage& package);
   /// The same from the platform's program itself. False when it cannot be shown.
   bool Send(const GameMessage& package);
-  /// The pages and the text window of who was there go.
+  /// Closes the pages and the text window of the last player.
   void OnPipeEnded(uint32_t pipe_id);
   /// The platform's program has sent the game a package, which may answer a request for text.
   void OnProgramAnswer(OrvaGameID game_id, const GameMessage& package);
@@ -46,7 +46,7 @@ class OverlayLink {
 
  private:
   struct Page {
-    uint32_t pipe_id = 0;  // 0 when who asked for it has gone
+    uint32_t pipe_id = 0;  // 0 when the process that asked for it has ended
     uint32_t number = 0;   // there
     bool is_open = false;  // as the overlay has said
     /// The overlay's channel was full when the page was to close.

@@ -103,7 +103,7 @@ TEST_F(ProxyTest, MeetsItsPeerWhoeverIsFirst) {
   EXPECT_EQ(b.Wait(), 0);
 }
 
-// An end that was written from docs/bus.md sends everything back, whoever made the memory.
+// Tests the channel with another program, written from docs/bus.md, that sends everything back.
 TEST_F(ProxyTest, TalksToOtherPrograms) {
   for (const bool is_first : {true, false}) {
     CKP_Proxy proxy;

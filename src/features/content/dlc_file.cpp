@@ -104,7 +104,7 @@ bool OrvaDlcHelperImpl::SaveRemoval(OrvaGameID game_id, OrvaDlcID dlc_id,
   if (!data_folder) return false;
   const bool saved = SaveDlcInstallFile(game_id);
   std::vector<platform::PathText> changed = {FileIn(*data_folder)};
-  if (install_folder.empty()) return saved;  // nobody can tell who shared it
+  if (install_folder.empty()) return saved;  // other players with the same content can't be found
   std::vector<std::string> others = FindNeighbours(*data_folder);
   others.insert(others.end(), read_folders_.begin(), read_folders_.end());
   for (const std::string& other : others) {

@@ -19,7 +19,7 @@ class DownloadPipeProxy final : public IDownload_mgr_event {
 
   /// Called on the host's thread. The answer, and later events of the task, go to the same pipe.
   void OnReceiveGamePackage(uint32_t pipe_id, const GameMessage& package);
-  /// Nobody is left there who could use what the pipe has asked for.
+  /// Must be called when a pipe has ended. Its downloads are cancelled.
   void OnPipeEnded(uint32_t pipe_id);
 
   /// False for what is no such request. The listener is answered before this returns, and from then

@@ -119,7 +119,7 @@ TEST_F(GameHelperTest, ListsTheGamesOfWhoHasAsked) {
   host_.SetFaults(R"([{"do": "delay", "seconds": 1, "times": 1}])");
   EXPECT_EQ(games_->AsyncQueryPlayerGameList(" mine"), kSuccess);
   EXPECT_TRUE(PumpUntil([&] { return Asked("by_platform") == 1; }));
-  CommonInfo::Instance().SetLongValue(LongKey::kAccount, 900002);  // who has none
+  CommonInfo::Instance().SetLongValue(LongKey::kAccount, 900002);  // an account without games
   EXPECT_EQ(Told(), "0 mine 2000124:3 2000125:2\n");
 }
 

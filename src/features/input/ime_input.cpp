@@ -112,7 +112,7 @@ void OrvaImeInput::Report(const InputChanges& changes) {
   if (was_composing && !is_composing_) FireCompositionStateEvent(kHasEnded);
 }
 
-/// Who gets these texts takes two within 50 milliseconds for one that came twice. So later ones
+/// The receiver takes two texts within 50 milliseconds for the same one. So later ones
 /// wait, and come as one.
 bool OrvaImeInput::ReportResult() {
   constexpr uint64_t kPause = 50;  // ms

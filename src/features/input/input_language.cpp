@@ -41,7 +41,7 @@ class InputLanguage final : public OrvaInputLanguage {
   }
 
  private:
-  /// Whoever asks too early gets nothing, and asks again.
+  /// Empty until the input method has answered; then ask again.
   static const std::vector<InputEngine>& Engines() {
     InputMethod::Instance().Start();
     return InputMethod::Instance().state().engines;

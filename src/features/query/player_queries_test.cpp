@@ -71,7 +71,7 @@ TEST(PlayerQueries, TellTheGameOfPlayers) {
   EXPECT_THAT(event.user_info_list[1].avatar_url.text(), testing::EndsWith("/700002.png"));
   EXPECT_TRUE(event.user_info_list[0].email_address.empty());
 
-  // Björn's friends are few. Who asks for his real identifier gets that one.
+  // A query for the real identifier gets the same one back.
   queries.AsyncGetPlayersInfo(kGame, kBjorn, 0, true, List({kBjorn, kChloe}), "");
   EXPECT_EQ(Summary(handler.Next().user_info_list), "700002 0 2 Björn\n700003 1018003 0 \n");
 }

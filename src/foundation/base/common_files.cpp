@@ -42,7 +42,7 @@ PathText PartOf(const PathText& path, std::string part) {
   return path.is_as_spelt() ? PathText::AsSpelt(part) : PathText(part);
 }
 
-/// One folder whose parent is there; somebody else may make it at the same time.
+/// Creates a folder whose parent exists. True also when another thread has created it meanwhile.
 bool MakeFolder(const PathText& path) {
   if (platform::CreateFolder(path)) return true;
   const uint32_t error = LastError();

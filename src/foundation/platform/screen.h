@@ -1,7 +1,7 @@
-// What a player sees: windows of this process and of others, the mouse pointer.
+// Windows on the screen, of this process and of others, and the mouse pointer.
 //
-// Windows are X11 numbers. Where there is no screen every operation answers false or nothing; the X
-// library is opened when one is first called.
+// Windows are identified by X11 numbers. Without a screen every operation returns false or nothing.
+// The first call loads the X library.
 #pragma once
 
 #include <cstdint>
@@ -32,7 +32,7 @@ uint64_t ForegroundWindow();
 /// Makes `window` a part of `parent`, above its siblings, and shows it there.
 bool PutIntoWindow(uint64_t window, uint64_t parent, const ScreenArea& area);
 
-/// Where the desktop's task bar is.
+/// The position of the desktop's task bar.
 std::optional<ScreenArea> TaskBarArea();
 
 /// Keeps the mouse pointer inside an area, until it is freed.

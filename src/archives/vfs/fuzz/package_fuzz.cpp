@@ -2,7 +2,7 @@
 //
 // Ciphers and check sums would keep nearly every change away from the code behind them. So the
 // input is a package in the clear: numbers of the head, records, names, and the rest of the file.
-// It is put together here, as somebody with the key would.
+// This file builds it with the right key.
 #include <algorithm>
 #include <cstdlib>
 #include <string>
@@ -81,7 +81,7 @@ void Write(const std::string& path, const std::string& bytes) {
   if (!file || !file->Write(bytes)) std::abort();
 }
 
-/// A package that was left half-written, and what somebody put beside it as its backup.
+/// An incomplete package with a backup beside it.
 void TryRepair(const std::string& path, const std::string& backup) {
   if (backup.size() < kHeadSize) return;
   const std::string backup_path = platform::WideToUtf8(BackupPath(platform::Utf8ToWide(path)));

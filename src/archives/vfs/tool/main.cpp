@@ -43,7 +43,7 @@ struct Trouble : std::runtime_error {
 
 void Say(std::string_view text) { std::fputs(fmt::format("orva-vfs: {}\n", text).c_str(), stderr); }
 
-/// Somebody wants the program to end. What it has begun is removed on the way out.
+/// Set by a signal that ends the program. Incomplete files are removed then.
 struct Stopped {};
 
 std::atomic<int> stop_signal = 0;
@@ -202,7 +202,7 @@ class Tool {
     Mount(folder);
     const std::vector<Entry> entries = SourceEntries(/*may_have_links=*/true);
 
-    // Whoever reads the old package keeps it, and it stays when this fails.
+    // Programs that are reading the old package can go on, and it stays when this fails.
     platform::Replacement fresh(place);
     const std::u16string path = Utf8ToWide(fresh.path().utf8());
     const struct Backup {

@@ -16,7 +16,7 @@ namespace {
 constexpr char kCategory[] = "ptx4q.mlane";
 constexpr size_t kMaxHeadText = 1'024;
 constexpr uint32_t kRingSize = 4'000'000;
-constexpr uint32_t kSendLimit = 1'000;  // ms, in which whoever logs waits
+constexpr uint32_t kSendLimit = 1'000;  // ms that a logging thread may wait
 constexpr uint32_t kMaxRetry = 10;
 
 /// One sends while another one receives, and both log.

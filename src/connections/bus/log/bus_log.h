@@ -1,4 +1,4 @@
-// The bus's own log, for who wants to see what its channels do.
+// The bus's own log, which shows what its channels do.
 #pragma once
 
 #include <string>

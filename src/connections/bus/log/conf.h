@@ -70,7 +70,7 @@ struct KLGDevNet {
   uint32_t SendTimeout = 0;  // ms
 };
 
-/// A ring in shared memory. The next one who opens it writes to a file what is in it.
+/// A ring in shared memory. The next process that opens it writes its content to a file.
 struct KLGDevMem {
   bool enable = true;
   std::string uri;  // "hsx-data://1/log:ring/a/b"

@@ -1,4 +1,4 @@
-// Why an operation on shared objects has failed, for who looks into it: the first 20 failures of
+// Describes why an operation on shared objects has failed: the first 20 failures of
 // this process. The library's log shows all of them at its lowest levels.
 //
 //   return HSX_ERROR(3, "no \"://\" in {}", text);           // answers -3

@@ -26,7 +26,7 @@ class SharedObject {
   const std::span<std::byte> bytes_;
 };
 
-/// Who uses it holds the `SegmentLock`.
+/// The caller must hold the `SegmentLock`.
 class ObjectIndex {
  public:
   /// Joins the index, or makes it. Null when it cannot be had, or is damaged.

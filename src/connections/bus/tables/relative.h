@@ -54,7 +54,7 @@ class RelArray {
   const uint32_t header_;
 };
 
-/// Finds numbers by the hash of a key. It keeps no keys: who asks compares.
+/// Finds numbers by the hash of a key. It stores no keys, so the caller must compare them.
 class RelHash {
  public:
   static constexpr uint32_t kHeaderSize = 96;

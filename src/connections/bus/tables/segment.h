@@ -1,7 +1,7 @@
 // Segments: shared memory that outlives its processes, in files of the folder HSX_DATA_PATH. Some
 // have a key, under which others find them.
 //
-// Who makes segments, or looks for them, holds the `SegmentLock`.
+// Callers that create or find segments must hold the `SegmentLock`.
 #pragma once
 
 #include <cstddef>
@@ -37,7 +37,7 @@ class Segment {
   static std::optional<uint32_t> Make(int32_t key, uint32_t size, const Fill& fill);
   static std::optional<uint32_t> Find(int32_t key);
   static std::unique_ptr<Segment> Attach(uint32_t id);
-  /// The files go with the last one who is attached.
+  /// The last attached process deletes the files.
   ~Segment();
   Segment(const Segment&) = delete;
   Segment& operator=(const Segment&) = delete;
