@@ -1,3 +1,7 @@
+#if defined(__GNUC__) && !defined(__clang__)
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"  // in <regex>, under a sanitizer
+#endif
+
 #include "core/log_cleaner.h"
 
 #include <map>
