@@ -45,6 +45,14 @@ class CloudSaves : public testing::Test {
     return "";
   }
 
+  /// Uploads the first saves of one machine, and downloads them on the other one.
+  static void Share(Machine& home, Machine& away) {
+    EXPECT_EQ(home.Start(), kSDKErrorSyncNeedUpload);
+    EXPECT_EQ(home.Upload(), 0u);
+    EXPECT_EQ(away.Start(), kSDKErrorSyncNeedDownload);
+    EXPECT_EQ(away.Download(), 0u);
+  }
+
   Told told_;
   Machine home_{NewFolder("home"), &told_}, away_{NewFolder("away"), &told_};
 };
@@ -272,10 +280,7 @@ TEST_F(CloudSaves, RemovedFromTheGamesOwnFolderStayRemoved) {
     ASSERT_TRUE(Common::CreateParentFolder(own[0] + slot));
     ASSERT_TRUE(platform::ReplaceFile(own[0] + slot, "level 1"));
   }
-  EXPECT_EQ(home.Start(), kSDKErrorSyncNeedUpload);
-  EXPECT_EQ(home.Upload(), 0u);
-  EXPECT_EQ(away.Start(), kSDKErrorSyncNeedDownload);
-  EXPECT_EQ(away.Download(), 0u);
+  Share(home, away);
 
   ASSERT_TRUE(platform::DeleteFile(own[0] + "/slot2"));
   EXPECT_EQ(home.Upload(), 0u);
@@ -296,10 +301,7 @@ TEST_F(CloudSaves, WaitForTheDiskOfTheGamesOwnFolder) {
   std::filesystem::create_directory_symlink(disk, own);
   Machine home(NewFolder("fixed"), &told_, own), away(NewFolder("fixed_away"), &told_, away_own);
   ASSERT_TRUE(platform::ReplaceFile(own + "/slot", "level 1"));
-  EXPECT_EQ(home.Start(), kSDKErrorSyncNeedUpload);
-  EXPECT_EQ(home.Upload(), 0u);
-  EXPECT_EQ(away.Start(), kSDKErrorSyncNeedDownload);
-  EXPECT_EQ(away.Download(), 0u);
+  Share(home, away);
   ASSERT_TRUE(platform::ReplaceFile(away_own + "/slot", "level 2"));
   EXPECT_EQ(away.Upload(), 0u);
 
@@ -459,10 +461,7 @@ TEST_F(CloudSaves, OfAKilledDownloadAreCompletedOfflineToo) {
   for (const char* slot : {"/slot1", "/slot2"}) {
     ASSERT_TRUE(platform::ReplaceFile(own[0] + slot, "level 2"));
   }
-  EXPECT_EQ(home.Start(), kSDKErrorSyncNeedUpload);
-  EXPECT_EQ(home.Upload(), 0u);
-  EXPECT_EQ(away.Start(), kSDKErrorSyncNeedDownload);
-  EXPECT_EQ(away.Download(), 0u);
+  Share(home, away);
 
   const WorkPaths paths = PathsOf(away);
   ASSERT_TRUE(platform::MoveFile(paths.formal.desc_file, paths.formal.desc_file + "_orvanew"));
@@ -485,10 +484,7 @@ TEST_F(CloudSaves, GivenUpInAKilledDownloadDoNotComeBack) {
   Machine home(NewFolder("fixed"), &told_, own[0]), away(NewFolder("fixed_away"), &told_, own[1]);
   ASSERT_TRUE(Common::CreateDirectoryRecursively(own[0]));
   ASSERT_TRUE(platform::ReplaceFile(own[0] + "/slot1", "level 1"));
-  EXPECT_EQ(home.Start(), kSDKErrorSyncNeedUpload);
-  EXPECT_EQ(home.Upload(), 0u);
-  EXPECT_EQ(away.Start(), kSDKErrorSyncNeedDownload);
-  EXPECT_EQ(away.Download(), 0u);
+  Share(home, away);
 
   const WorkPaths paths = PathsOf(away);
   const auto installed = platform::GetFileInfo(paths.formal.desc_file);
@@ -513,10 +509,7 @@ TEST_F(CloudSaves, OfAnotherPlayerAreNotReplacedByAKilledDownload) {
   Machine home(NewFolder("fixed"), &told_, own[0]), away(NewFolder("fixed_away"), &told_, own[1]);
   ASSERT_TRUE(Common::CreateDirectoryRecursively(own[0]));
   ASSERT_TRUE(platform::ReplaceFile(own[0] + "/slot1", "Ada's"));
-  EXPECT_EQ(home.Start(), kSDKErrorSyncNeedUpload);
-  EXPECT_EQ(home.Upload(), 0u);
-  EXPECT_EQ(away.Start(), kSDKErrorSyncNeedDownload);
-  EXPECT_EQ(away.Download(), 0u);
+  Share(home, away);
 
   const WorkPaths paths = PathsOf(away);
   ASSERT_TRUE(platform::MoveFile(paths.formal.desc_file, paths.formal.desc_file + "_orvanew"));

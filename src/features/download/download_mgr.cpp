@@ -25,9 +25,13 @@ constexpr uint64_t kHousekeepingPeriod = 10'000;
 
 std::atomic<DownloadMgrImpl*> manager_in_use = nullptr;
 
+// The numbers that "orva/download.h" names are those of the engines.
+static_assert(kDownloadDiskFull == Vandu::kFileErrors + platform::kDiskFull);
+static_assert(kSmallDownloadNotWritten == CURLE_WRITE_ERROR);
+
 /// Whether the file could not be written, which the other scheme wouldn't change.
 bool IsFileFailure(uint32_t result) {
-  return result == CURLE_WRITE_ERROR ||
+  return result == kSmallDownloadNotWritten ||
          (result >= Vandu::kFileErrors && result < 2 * Vandu::kFileErrors);
 }
 

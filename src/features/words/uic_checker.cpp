@@ -141,7 +141,7 @@ int Unreadable(const char* reason) {
   return -1;
 }
 
-bool WideToUtf8(const std::string& text, UicChecker::Encoding encoding, std::string* utf8) {
+bool ReadAsUtf8(const std::string& text, UicChecker::Encoding encoding, std::string* utf8) {
   switch (encoding) {
     case UicChecker::kUtf8:
       *utf8 = text;
@@ -185,7 +185,7 @@ int UicChecker::uic_check(std::string* text, uint32_t* dirty_type, bool replace)
   *dirty_type = kClean;
   std::string utf8;
   if (text->empty()) return Unreadable("utf8_to_unicode, param error");
-  if (!index_.ready() || !WideToUtf8(*text, encoding_, &utf8)) return -1;
+  if (!index_.ready() || !ReadAsUtf8(*text, encoding_, &utf8)) return -1;
   const size_t length = Characters(utf8).size();
   if (length == 0) {
     Unreadable("utf8_char_to_unicode, need_utf8_char_len > utf8_char_left_len");

@@ -19,7 +19,10 @@ using platform::FileInfo;
 using platform::LastError;
 
 constexpr std::string_view kSeparators = "\\/";
-constexpr std::string_view kCopyBegin = ".~", kCopyEnd = ".copy";  // with a GUID in between
+// The names of unfinished copies, with a GUID in between. They differ from those of
+// `platform::Replacement`: other processes may delete such files when nobody has them open, and a
+// finished copy waits closed until several are synced together.
+constexpr std::string_view kCopyBegin = ".~", kCopyEnd = ".copy";
 
 std::string_view NameOfPath(std::string_view path) {
   return path.substr(path.find_last_of(kSeparators) + 1);
