@@ -41,17 +41,11 @@ void SyncDescription(const StorageFolder& folder) {
 std::string NameForNow() { return "files_" + std::to_string(platform::UnixSeconds()); }
 
 bool Move(const std::string& source, const std::string& target) {
-  if (Common::CreateParentFolder(target) && platform::MoveFile(source, target)) return true;
+  if (Common::MoveFile(source, target)) return true;
   return ORVA_FAIL(false,
                    "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::CutFilesFromStorageToSpaceWork]"
                    "MoveFile Failed,error:{}, from:{}, to:{}",
                    platform::LastError(), source, target);
-}
-
-/// Moves a file over another one; between file systems it copies the file.
-bool MoveOver(const std::string& from, const std::string& to) {
-  return platform::MoveFile(from, to) ||
-         (platform::LastError() == platform::kNotSameDevice && Common::CopyFile(from, to));
 }
 
 /// Moves saves together with their records. Where both folders have a save of the same name, in any
@@ -193,9 +187,7 @@ void LocalSaves::DeleteUnfinishedCopies() const {
 void LocalSaves::SetFilesAsideOf(OrvaID player, const std::vector<std::string>& files) const {
   const std::string aside = AsideOf(player) + '_' + std::to_string(platform::UnixSeconds()) + '\\';
   for (const std::string& file : files) {
-    const std::string source = fixed_folder_ + '\\' + file, target = aside + file;
-    if (Move(source, target) || platform::LastError() != platform::kNotSameDevice) continue;
-    if (Common::CopyFile(source, target)) platform::DeleteFile(source);
+    Move(fixed_folder_ + '\\' + file, aside + file);
   }
 }
 
@@ -342,8 +334,7 @@ void LocalSaves::KeepUnsharedSaves(const std::string& copy, bool right_after_dow
           is_there || (is_known && Common::FileExists(Current()->GetFileFullPath(now->first)));
       const bool is_games = is_known && is_listed == is_found;
       if (is_games && !right_after_download) continue;
-      if (is_there ||
-          (Common::CreateParentFolder(path) && MoveOver(copies.GetFileFullPath(name), path))) {
+      if (is_there || Common::MoveFile(copies.GetFileFullPath(name), path)) {
         if (is_known) files.erase(now);  // its name may be spelt otherwise
         files[name] = file;
         files[name].NoUpload = "1";

@@ -270,8 +270,7 @@ bool StorageServiceRoute::TakeSaves(const std::vector<std::string>& names, Descr
   if (!platform::SyncToDisk(fetched)) return false;
   for (const std::string& name : names) {
     const std::string from = copy_.GetFileFullPath(name), to = saves_.GetFileFullPath(name);
-    if (!Common::CreateParentFolder(to) ||
-        (!platform::MoveFile(from, to) && !Common::CopyFile(from, to))) {
+    if (!Common::MoveFile(from, to)) {
       return ORVA_FAIL(false, "[OrvaRemoteStorageImpl::CopyFiles]copy FullFile:{} result: {}", from,
                        platform::LastError());
     }

@@ -147,8 +147,7 @@ bool StorageFolder::SetAside(const std::string& name) const {
   const std::string path = GetFileFullPath(name);
   if (!platform::FileExists(path)) return true;
   const std::string folder = "files_" + std::to_string(platform::UnixSeconds()) + "_replaced\\";
-  const std::string target = root_ + folder + name;
-  return Common::CreateParentFolder(target) && platform::MoveFile(path, target);
+  return Common::MoveFile(path, root_ + folder + name);
 }
 
 std::optional<uint64_t> StorageFolder::SharedSize() {

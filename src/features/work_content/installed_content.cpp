@@ -64,13 +64,6 @@ bool MakeRoomFor(const std::string& folder, const std::string& file_path) {
   return Common::CreateParentFolder(file);
 }
 
-/// Moves a file. Between file systems it is copied.
-bool MoveOver(const platform::PathText& from, const platform::PathText& to) {
-  if (platform::MoveFile(from, to)) return true;
-  return platform::LastError() == platform::kNotSameDevice && Common::CopyFile(from, to) &&
-         platform::DeleteFile(from);
-}
-
 /// Syncs the fetched files, since another program may have downloaded them without doing so. A
 /// missing file isn't reported here, but when it is moved.
 bool SyncFetched(const WorkPaths& paths, const ContentFiles& files) {
@@ -89,7 +82,7 @@ bool MoveContent(const WorkPaths& paths, const ContentFiles& files) {
   for (const auto& [path, entry] : files) {
     const platform::PathText from = ContentPath(paths.temp.content_dir, path);
     const platform::PathText to = PlaceOfFile(paths.formal.content_dir, path);
-    if (!MakeRoomFor(paths.formal.content_dir, path) || !MoveOver(from, to)) {
+    if (!MakeRoomFor(paths.formal.content_dir, path) || !Common::MoveFile(from, to)) {
       return ORVA_FAIL(false,
                        "[SpaceWork][ReplaceNormally]file replace failed src={},dst={},code={}",
                        from.utf8(), to.utf8(), platform::LastError());

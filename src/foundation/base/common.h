@@ -30,6 +30,9 @@ bool CreateParentFolder(const PathText& file);
 /// Copies a file and its time. An old target is replaced in one step, after the copy has been
 /// synced.
 bool CopyFile(const PathText& from, const PathText& to);
+/// Moves a file, over an old target if there is one. Makes the target's folder, and copies the file
+/// when that folder lies on another disk.
+bool MoveFile(const PathText& from, const PathText& to);
 /// Copies a file, a folder or a pattern ("X:\a\*") into a folder, which is made when missing.
 /// Overwrites. Links are followed on both sides, see `FolderTree`.
 bool CopyDir(const PathText& from, const PathText& to);

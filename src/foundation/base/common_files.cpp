@@ -231,6 +231,13 @@ bool CopyFile(const PathText& from, const PathText& to) {
   return copy.Add(from, to, *info) && copy.TakePlaces();
 }
 
+bool MoveFile(const PathText& from, const PathText& to) {
+  if (!CreateParentFolder(to)) return false;
+  if (platform::MoveFile(from, to)) return true;
+  return platform::LastError() == platform::kNotSameDevice && CopyFile(from, to) &&
+         platform::DeleteFile(from);
+}
+
 bool IsUnfinishedCopy(std::string_view name) {
   constexpr size_t kGuidSize = 36;
   return name.size() == kCopyBegin.size() + kGuidSize + kCopyEnd.size() &&
