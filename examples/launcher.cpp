@@ -5,8 +5,9 @@
 //
 // OVERLAY is the program that shows pages and notices. FOLDER holds the player's files on this
 // machine. HOUR is the time in seconds after which a notice tells the player to rest. This example
-// leaves out one task of such a program: making calls for games that can't reach the servers
-// themselves ("orva/query_protocol_mgr.h"). Each of these calls therefore fails at once.
+// leaves out two tasks of such a program: it sells no additional content ("orva/dlc.h"), and makes
+// no calls for games that can't reach the servers themselves ("orva/query_protocol_mgr.h"). Each of
+// these calls therefore fails at once.
 #include <fcntl.h>
 #include <spawn.h>
 #include <sys/wait.h>

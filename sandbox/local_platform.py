@@ -7,6 +7,10 @@ address of the platform's web server, {ca_file} the authority that vouches for i
 file "client.log" in that folder tells what the platform's client hears and does. Several platforms may
 run side by side.
 
+Players sign in as "Ada" with the password "ada1". This platform sells additional content, but its client
+shows no pages, notices or text windows above games. For these, examples/play.sh starts a game through
+examples/launcher.cpp, which in turn sells no content.
+
 It fails when the program does, and when a ticket or a key is in the library's log.
 """
 import argparse
@@ -87,7 +91,7 @@ class Platform:
     def write_settings(self, settings):
         values = {"log.level": "1", "service.host": "127.0.0.1", "service.port": self.ports["port"],
                   "service.ca_file": self.ports["ca_file"], "login.host": f"127.0.0.1:{self.ports['port']}", "quality.endpoint": self.web + "/quality",
-                  "urls.shop": "https://127.0.0.1/orva/mall_demo.html"}
+                  "urls.shop": f"https://127.0.0.1:{self.ports['port']}/orva/mall_demo.html"}
         values.update({f"web.domain_{number}": "127.0.0.1" for number in (1, 2, 3)})
         carriers = self.ports["addresses"][1:]
         for number, carrier in enumerate(("dx", "lt", "yd", "cap")):
@@ -105,8 +109,10 @@ class Platform:
                   "{ca_file}": self.ports["ca_file"]}
         for name, value in places.items():
             command = [part.replace(name, str(value)) for part in command]
+        # A game that is linked with a library of its own must use the one in this platform's folder, too.
+        libraries = os.pathsep.join(filter(None, (str(self.folder), os.environ.get("LD_LIBRARY_PATH"))))
         try:
-            code = subprocess.run(command, env=self.environment).returncode
+            code = subprocess.run(command, env=self.environment | {"LD_LIBRARY_PATH": libraries}).returncode
         except OSError as error:
             sys.exit(f"local_platform.py: {command[0]}: {error.strerror}")
         if code < 0:

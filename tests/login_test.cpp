@@ -97,7 +97,7 @@ void UsePlatformPages(Events* events) {
   IOrvaPlatformUtils& utils = *OrvaPlatformFactory()->PlatformUtils();
   EXPECT_EQ(utils.AsyncGetAuthenticatedURL(0, "shop"), kSuccess);
   EXPECT_EQ(events->Next(kOrvaPlatformGetAuthenticatedURLResult), "0 700004 shop; ");
-  EXPECT_EQ(events->url.find("https://127.0.0.1/orva/mall_demo.html?code="), 0u) << events->url;
+  EXPECT_NE(events->url.find("/orva/mall_demo.html?code="), std::string::npos) << events->url;
   EXPECT_EQ(utils.AsyncGetAuthenticatedURL(1, "other"), kSuccess);
   EXPECT_EQ(events->Next(kOrvaPlatformGetAuthenticatedURLResult), "1010002 700004 other; ");
 
@@ -109,7 +109,7 @@ void UsePlatformPages(Events* events) {
   EXPECT_EQ(utils.AsyncGetUrl(0, ""), kFailure);
   EXPECT_EQ(utils.AsyncGetUrl(1, "store"), kSuccess);
   EXPECT_EQ(events->Next(kOrvaGetUrlResult), "0 700004 store; ");
-  EXPECT_NE(events->url.find("/web/store.html"), std::string::npos) << events->url;
+  EXPECT_NE(events->url.find("/orva/mall_demo.html"), std::string::npos) << events->url;
 
   EXPECT_EQ(CookieOwner(), "nobody");
   SandboxSite(web).SetFaults(R"([{"do": "delay", "seconds": 1, "times": 1, "path": "upticket"}])");

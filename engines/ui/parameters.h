@@ -9,6 +9,8 @@
 
 namespace ui {
 
+// An event's number only has a meaning for its kind of control: buttons are clicked, dialogs
+// closed.
 enum EventId { kOnClick = 42, kOnDialogClose = 42, kOnPageCall = 48 };
 enum ParameterId { kResult = 3, kFunctionName = 19923216, kFunctionJson = 19923217 };
 

@@ -47,8 +47,9 @@ class IOrvaLoginHelper {
   /// play with this account; without the client the player signs in on a page. While the client
   /// runs and nobody is signed in there, the sign-in fails without a page: the player has to sign
   /// in at the client first. Answered by an `OrvaLoginResult`, with `kFailure` when the player
-  /// declines or the sign-in fails. `kFailure` at once while a sign-in or a switch is under way.
-  /// `option` has no meaning yet.
+  /// declines or the sign-in fails. When the page can't be loaded, the window shows an error, and
+  /// the answer comes when the player closes it. `kFailure` at once while a sign-in or a switch is
+  /// under way. `option` has no meaning yet.
   virtual OrvaResult AsyncPelmoLogin(const std::uint32_t& option,
                                      const OrvaBaseString& user_data) = 0;
 

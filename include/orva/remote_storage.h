@@ -43,7 +43,10 @@ struct RemoteStorageGameInfo {
   OrvaGameID game_id = 0;
   OrvaID user_id = 0;
   std::uint64_t session_id = 0;
-  OrvaBaseString file_path;        // "cloud_storage" in the `user_data_path` that the game is told
+  /// The folder of the saves, which must be called "cloud_storage". With the platform's client it
+  /// lies in the `user_data_path` that the game is told. Without the client a game can choose its
+  /// place before it first uses saves; otherwise it lies in the folder "PLAYER" beside the program.
+  OrvaBaseString file_path;
   std::uint32_t total_quota = 0;   // bytes
   OrvaBaseString fixed_file_path;  // with `use_fixed_path`: where the game itself keeps its saves
   bool use_fixed_path = false;

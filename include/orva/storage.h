@@ -260,6 +260,7 @@ class IStorageHvbHelper : public IOrvaStorageHelper {
   // Games call these operations by position: a new one comes last.
 
   /// Carries saves between this machine and the cloud. End it with its `Release`.
+  /// Null before the library has been started.
   virtual IOrvaStorage* CreateRemoteStorage() = 0;
 
   virtual void SetCloudStorageEnabledForPlayer(OrvaGameID game_id, bool enabled) = 0;

@@ -89,7 +89,7 @@ class IOrvaUtils {
   virtual OrvaResult ClearCrashCallback() = 0;
   /// The callback is called for wrong calls of `GetPlatformLanguageCode`, and for no others at
   /// present; only in a game that was started with "--orva_dev_mode" or "--orva_debug_mode". The
-  /// log names all wrong calls.
+  /// log names the wrong calls of most operations.
   virtual OrvaResult SetWarningMessageCallback(OrvaWarningCallback callback) = 0;
 
   /// The player's country, such as "SE". The first call waits for the servers.

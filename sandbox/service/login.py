@@ -10,6 +10,7 @@ client, whose player is signed in already, brings a code that a game redeems:
   /api/get_game_orva_ticket             the player of a usid, and his ticket
   /api/get_upticket                     cookies for the platform's pages, for an hour
   /api/query_uri?type=store             where a page is
+  /orva/mall_demo.html                  the shop
 
 The password is the name in small letters and "1". A usid is a cookie: whoever has it is the player.
 """
@@ -115,10 +116,13 @@ class LoginSite:
         if self.player_of(request) is None:
             return web.json_response({"result": 2})
         page = request.query.get("type", "")
-        return web.json_response({"result": 0, "type": page, "uri": f"https://{request.host}/web/{page}.html"})
+        return web.json_response({"result": 0, "type": page, "uri": f"https://{request.host}/orva/mall_demo.html"})
+
+    async def shop(self, request):
+        return web.FileResponse(PAGES / "shop.html")
 
     def routes(self):
-        return [web.static("/web", PAGES),
+        return [web.static("/web", PAGES), web.get("/orva/mall_demo.html", self.shop),
                 web.post("/api/sign_in", self.sign_in_with_password), web.get("/api/login", self.login),
                 web.get("/authorize", self.authorize), web.get("/api/login_callback", self.login_callback),
                 web.get("/api/get_game_orva_ticket", self.get_game_orva_ticket),

@@ -9,7 +9,7 @@
 
 namespace pelmo::vfs {
 
-/// The canonical form: one leading part, no "." and "..", no final separator. Empty when the path
+/// The canonical form: "\" between names, no "." and "..", no final separator. Empty when the path
 /// is empty or climbs above its top, which for "D:\a" is the drive. Doubled separators stay.
 std::u16string VFS_NormalizePath(std::u16string_view path);
 /// Both parts with exactly one backslash at the seam.

@@ -57,7 +57,8 @@ Descriptor Join(const std::string& path, bool delete_unused) {
       if (IsFileAt(file.get(), path)) unlink(path.c_str());
       continue;
     }
-    // An empty file has just been made by another process, which does not hold the lock yet.
+    // Programs that know nothing of `NewFile` create the file by its name, and lock and fill it
+    // afterwards: an empty file belongs to such a program, which is about to do that.
     if (TryLock(file.get(), LOCK_SH) && !IsEmpty(file)) {
       if (IsFileAt(file.get(), path)) return file;
       continue;
