@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <cstring>
 #include <mutex>
+#include <ranges>
 #include <utility>
 
 #include "platform/arrivals.h"
@@ -100,11 +101,16 @@ PartnerProgram::~PartnerProgram() {
 }
 
 bool PartnerProgram::Send(std::string message, std::shared_ptr<SharedBuffer> memory) {
-  constexpr size_t kMostWaiting = 10'000;
+  constexpr size_t kMostWaiting = 10'000, kMostBytes = 256 << 20;
   std::lock_guard lock(mutex_);
   waiting_.push_back({std::move(message), std::move(memory)});
   const bool is_there = SendWaiting();
-  if (waiting_.size() > kMostWaiting) HangUp();
+  size_t bytes = 0;  // behind the first message, which may have any size
+  for (const Message& later : waiting_ | std::views::drop(1)) bytes += later.text.size();
+  if (waiting_.size() > kMostWaiting || bytes > kMostBytes) {
+    HangUp();
+    waiting_.clear();
+  }
   if (!waiting_.empty()) eventfd_write(wake_, 1);
   return is_there;
 }

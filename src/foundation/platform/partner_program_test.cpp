@@ -19,11 +19,20 @@ while packet := pipe.recv(1 << 20):
     pipe.send(packet)
 )";
 
+/// Takes nothing, and ends with its partner.
+constexpr const char* kHangs = R"(#!/usr/bin/python3
+import select
+end = select.poll()
+end.register(0, select.POLLHUP)
+end.poll()
+)";
+
 class PartnerProgramTest : public testing::Test {
  protected:
-  PartnerProgramTest() {
-    std::ofstream(path_) << kEcho;
+  std::unique_ptr<PartnerProgram> Start(const char* script) {
+    std::ofstream(path_) << script;
     std::filesystem::permissions(path_, std::filesystem::perms::owner_all);
+    return PartnerProgram::Start(path_, {});
   }
   ~PartnerProgramTest() override { std::filesystem::remove(path_); }
 
@@ -37,7 +46,7 @@ TEST_F(PartnerProgramTest, TakesAnythingInItsOrderAndBringsItBackWhole) {
     messages.push_back("{" + std::string(size - 2, '+') + "}");
   }
   messages.push_back("{\"the\": \"end\"}");
-  const auto program = PartnerProgram::Start(path_, {});
+  const auto program = Start(kEcho);
   ASSERT_NE(program, nullptr);
   for (const std::string& message : messages) EXPECT_TRUE(program->Send(message));
   for (const std::string& expected : messages) {
@@ -49,6 +58,16 @@ TEST_F(PartnerProgramTest, TakesAnythingInItsOrderAndBringsItBackWhole) {
     ASSERT_EQ(state, PartnerProgram::State::kMessage);
     ASSERT_TRUE(message == expected) << message.size() << " bytes, not " << expected.size();
   }
+}
+
+TEST_F(PartnerProgramTest, EndsOneThatHangsBeforeItsMessagesFillTheMemory) {
+  const auto program = Start(kHangs);
+  ASSERT_NE(program, nullptr);
+  int sent = 0;
+  while (sent < 1'000 && program->Send(std::string(1 << 20, '+'))) ++sent;
+  EXPECT_LT(sent, 1'000);
+  std::string message;
+  EXPECT_EQ(program->Receive(&message), PartnerProgram::State::kEnded);
 }
 
 }  // namespace
