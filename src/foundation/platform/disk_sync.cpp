@@ -1,7 +1,9 @@
 #include "platform/disk_sync.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -28,6 +30,17 @@ bool Sync(const std::string& system_path) {
   const Descriptor file = OpenDescriptor(system_path, O_RDONLY);
   // Some network drives can't sync folders, and answer EINVAL.
   return file && (fsync(file.get()) == 0 || errno == EINVAL);
+}
+
+/// Whether the file system adds a block to a file only once the block's content is on the disk:
+/// what a power cut has lost is then a hole, or missing at the end. On others, such as FAT, it may
+/// read as anything that the disk held before.
+bool ShowsWhatIsLost(int file) {
+  constexpr long kSuchSystems[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC, BTRFS_SUPER_MAGIC,
+                                   OVERLAYFS_SUPER_MAGIC, TMPFS_MAGIC};
+  struct statfs system;
+  return fstatfs(file, &system) == 0 &&
+         std::ranges::find(kSuchSystems, system.f_type) != std::end(kSuchSystems);
 }
 
 }  // namespace
@@ -57,15 +70,19 @@ bool SyncWhileItGrows(const PathText& path, uint64_t old_size, uint64_t size) {
 }
 
 uint64_t ReliableSize(const PathText& path) {
+  const Descriptor file = OpenDescriptor(SystemPath(path), O_RDONLY);
   struct stat status;
-  if (stat(SystemPath(path).c_str(), &status) != 0) return 0;
+  if (!file || fstat(file.get(), &status) != 0) return 0;
   const auto size = static_cast<uint64_t>(status.st_size);
   const int64_t start_of_machine = (UnixNanoseconds() - MonotonicNanoseconds()) / 1'000'000'000;
   if (status.st_mtim.tv_sec > start_of_machine) return size;
   // The power may have failed while the last complete period was being synced. The periods before
   // it are on the disk.
-  const uint64_t periods = size / kSyncPeriod;
-  return periods == 0 ? 0 : (periods - 1) * kSyncPeriod;
+  const uint64_t periods = std::max<uint64_t>(size / kSyncPeriod, 1);
+  const auto synced = static_cast<off_t>((periods - 1) * kSyncPeriod);
+  const off_t end = ShowsWhatIsLost(file.get()) ? lseek(file.get(), synced, SEEK_HOLE) : 0;
+  // The last block may have been written when it was only partly filled.
+  return static_cast<uint64_t>(std::max(synced, end - status.st_blksize));
 }
 
 }  // namespace pelmo::platform

@@ -23,7 +23,8 @@ bool SyncNamesOf(const std::vector<PathText>& files);
 /// short. Call it whenever bytes were added at the end; it mostly returns at once.
 bool SyncWhileItGrows(const PathText& path, uint64_t old_size, uint64_t size);
 /// How many bytes at the beginning of such a file are surely right; 0 when it is missing. When the
-/// machine has restarted since the last write, the end of the file may be lost and read as zeros.
+/// machine has restarted since the last write, the power may have failed, and the end of the file
+/// may be lost.
 uint64_t ReliableSize(const PathText& path);
 
 }  // namespace pelmo::platform

@@ -40,5 +40,14 @@ TEST_F(DiskSync, DoesNotRelyOnTheEndOfWhatAnEarlierStartOfTheMachineWrote) {
   }
 }
 
+TEST_F(DiskSync, ReliesOnWhatAnEarlierStartOfTheMachineWroteUpToTheFirstHole) {
+  constexpr uint64_t kWritten = 100'000;
+  std::ofstream(Path("part")) << std::string(kWritten, '\0');  // which are no hole
+  fs::resize_file(Path("part"), 10 * kWritten);
+  fs::last_write_time(Path("part"), fs::file_time_type::clock::now() - std::chrono::years(20));
+  EXPECT_GT(ReliableSize(Path("part")), kWritten * 9 / 10);
+  EXPECT_LE(ReliableSize(Path("part")), kWritten);
+}
+
 }  // namespace
 }  // namespace pelmo::platform
