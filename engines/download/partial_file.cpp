@@ -35,7 +35,7 @@ PathText Beside(const PathText& place, const char* ending) {
 
 PartialFile::PartialFile(const std::string& place, std::string_view url)
     : address_(WithoutSchemeAndQuery(url)),
-      place_(PathText::AsSpelt(SystemPathOfNew(place))),
+      place_(PlaceBehindLinks(place)),
       part_(Beside(place_, "_orvapart")),
       tag_(Beside(place_, "_orvatag")) {}
 

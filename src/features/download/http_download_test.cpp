@@ -117,6 +117,14 @@ TEST_F(HttpDownload, GivesAFileTheNameThatWasAskedFor) {
   EXPECT_EQ(Common::ReadFileToString(Path("Maps/map.pak")), "another");
 }
 
+TEST_F(HttpDownload, MakesADeletedFileWhereItsLinkLeads) {
+  std::filesystem::create_directory(Path("disk"));
+  std::filesystem::create_symlink("disk/file", Path("file"));
+  EXPECT_THAT(results_->Wait(Start(site_.Url("/files/5/a"), "file")), Pair(0, 5));
+  EXPECT_TRUE(std::filesystem::is_symlink(Path("file")));
+  EXPECT_EQ(std::filesystem::file_size(Path("disk/file")), 5U);
+}
+
 TEST_F(HttpDownload, RemovesWhatAKilledGameHasLeftOfTheSameFile) {
   const auto new_file = [&](const char* name) {
     return platform::SystemPath(platform::Replacement(Path(name)).path());

@@ -23,12 +23,6 @@ using platform::LastError;
 
 constexpr int32_t kNotNew = -1, kNoTransfer = -2;
 
-/// The file that a path names, behind all links.
-platform::PathText PlaceOf(const std::string& save_path) {
-  const auto path = platform::PathText::AsSpelt(platform::SystemPathOfNew(save_path));
-  return platform::PathText::AsSpelt(platform::RealPath(path));
-}
-
 std::string Text(const char* text, const char* complaint) {
   if (text == nullptr) ORVA_LOG(kError, "[OrvaHttpTask]OrvaHttpTask,{}", complaint);
   return text == nullptr ? "" : text;
@@ -111,7 +105,7 @@ void OrvaHttpTask::Execute() {
 int32_t OrvaHttpTask::Download() {
   constexpr int kMostAttempts = 3;
   const std::stop_callback end_with_library(LibraryStop(), [this] { stop_.request_stop(); });
-  platform::RemoveLeftReplacements(PlaceOf(save_path_));
+  platform::RemoveLeftReplacements(platform::PlaceBehindLinks(save_path_));
   TransferResult result = Attempt();
   for (int attempt = 1; attempt < kMostAttempts && result.code != CURLE_OK; ++attempt) {
     if (!IsWorthAnotherAttempt(result) || !PauseBeforeNextAttempt(stop_.get_token())) break;
@@ -214,7 +208,7 @@ bool OrvaHttpTask::SaveData(std::string_view bytes) {
 bool OrvaHttpTask::CheckFile() {
   if (file_) return true;
   CheckSaveDir();
-  file_.emplace(PlaceOf(save_path_));
+  file_.emplace(platform::PlaceBehindLinks(save_path_));
   auto file = platform::File::Open(file_->replacement.path(), platform::Access::kWrite,
                                    platform::Share::kRead, platform::Disposition::kCreateNew);
   if (!file) {

@@ -74,6 +74,20 @@ void RemoveLeftReplacements(const PathText& place) {
   }
 }
 
+PathText PlaceBehindLinks(const PathText& path) {
+  constexpr int kMostLinks = 40;  // more lead in circles
+  PathText place = PathText::AsSpelt(SystemPathOfNew(path));
+  struct stat status;
+  const bool exists = stat(SystemPath(place).c_str(), &status) == 0;
+  if (exists && !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode)) return place;
+  for (int links = 0; links < kMostLinks; ++links) {
+    const std::string target = LinkTarget(place);
+    if (target.empty()) break;
+    place = PathText::AsSpelt(target);
+  }
+  return place;
+}
+
 Replacement::Replacement(const PathText& place)
     : place_(SystemPath(place)), path_(PathText::AsSpelt(PortablePath(NewNameBeside(place_)))) {}
 

@@ -15,6 +15,11 @@ bool IsReplacement(std::string_view name);
 /// Removes such files that were to replace `place`. One that a process has open stays.
 void RemoveLeftReplacements(const PathText& place);
 
+/// The file to replace, or to make, when a player may have moved it to another disk and left a link
+/// in its place: the target of the link, even if it is missing. A link to a device is replaced
+/// itself.
+PathText PlaceBehindLinks(const PathText& path);
+
 class Replacement {
  public:
   /// `place` is the file to replace. A link there would be replaced itself, and not the file behind
