@@ -159,6 +159,7 @@ void Downloader::Run() {
     RemoveGivenUp();
     StartWaiting();
     if (Clock::now() - last_report_ >= kReportPeriod) ReportProgress();
+    BeginNextRequests();
     const std::chrono::milliseconds limit = EndPauses();
     curl_multi_poll(connections_, nullptr, 0, static_cast<int>(limit.count()), nullptr);
   }
@@ -235,14 +236,19 @@ void Downloader::EndRequests() {
     curl_multi_remove_handle(connections_, easy);
     const auto found = std::ranges::find(transfers_, easy, &Transfer::easy);
     const auto [goes_on, error] = (*found)->EndRequest(code);
-    if (goes_on) {
-      (*found)->Prepare(GetProxy());
-      curl_multi_add_handle(connections_, easy);
-      continue;
-    }
+    if (goes_on) continue;
     const std::shared_ptr<Transfer> transfer = std::move(*found);
     transfers_.erase(found);
     EndTransfer(transfer, error);
+  }
+}
+
+/// Goes on with transfers whose last request didn't bring the whole file.
+void Downloader::BeginNextRequests() {
+  for (const auto& transfer : transfers_) {
+    if (!transfer->IsNextRequestDue()) continue;
+    transfer->Prepare(GetProxy());
+    curl_multi_add_handle(connections_, transfer->easy());
   }
 }
 

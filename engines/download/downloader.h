@@ -71,6 +71,7 @@ class Downloader final : public Vandu::IDownloadObject {
   std::shared_ptr<Transfer> NextTransfer();
   bool Attach(const std::shared_ptr<Transfer>& transfer);
   void EndRequests();
+  void BeginNextRequests();
   void EndTransfer(const std::shared_ptr<Transfer>& transfer, uint32_t error);
   void ReportProgress();
   void Report(const Transfer& transfer, Vandu::DownloadStatus status, uint64_t total);

@@ -179,6 +179,18 @@ TEST_F(DownloadEngine, GoesOnAfterTheConnectionBroke) {
   EXPECT_THAT(Statuses("cut"), testing::ElementsAre(200, 206, 206));
 }
 
+TEST_F(DownloadEngine, MakesThreeAttemptsBeforeItGivesUp) {
+  site_.SetFaults(R"([{"do": "cut", "bytes": 3000000, "times": 1, "path": "/busy"},
+                      {"do": "status", "status": 503, "times": 2, "path": "/busy"},
+                      {"do": "status", "status": 503, "path": "/down"}])");
+  const uint32_t busy = Start(Url("busy"), "busy"), down = Start(Url("down"), "down");
+  EXPECT_EQ(reports_.Wait(busy).error, 0U);
+  EXPECT_TRUE(Read("busy") == Content(kLarge));
+  EXPECT_THAT(Statuses("busy"), testing::ElementsAre(200, 503, 503, 206));
+  EXPECT_EQ(reports_.Wait(down).error, 503U);
+  EXPECT_THAT(Statuses("down"), testing::ElementsAre(503, 503, 503));
+}
+
 TEST_F(DownloadEngine, GoesOnWithWhatItWasStoppedAt) {
   const uint32_t task = StartSlowly("paused");
   EXPECT_EQ(engine_->StopTask(task), 1U);
@@ -257,6 +269,21 @@ TEST_F(DownloadEngine, GivesAFileTheNameThatWasAskedFor) {
   EXPECT_EQ(Read("Maps/map.pak"), "another");
 }
 
+TEST_F(DownloadEngine, WritesTheFileBehindALinkButNoDevice) {
+  fs::create_directory(Path("disk"));
+  std::ofstream(Path("disk/moved")) << "an older one";
+  for (const char* name : {"moved", "deleted"})
+    fs::create_symlink(Path("disk/") + name, Path(name));
+  fs::create_symlink("deleted", Path("link"));
+  fs::create_symlink("/dev/null", Path("device"));
+  for (const char* name : {"moved", "link", "device"}) {
+    EXPECT_EQ(reports_.Wait(Start(Url(name, 5), name)).error, 0U) << name;
+    EXPECT_EQ(Read(name), Content(5)) << name;
+  }
+  EXPECT_EQ(Read("disk/moved") + Read("disk/deleted"), Content(5) + Content(5));
+  EXPECT_TRUE(fs::is_character_file("/dev/null"));
+}
+
 TEST_F(DownloadEngine, CountsBeyondFourGigabytes) {
   constexpr uint64_t kSize = 5'000'000'000;
   const pelmo::HttpTestServer server;
@@ -306,9 +333,13 @@ TEST_F(DownloadEngine, SaysWhyItFailed) {
       {Url("x", 200'000), "full", 10'112},
       {Url("x", 5), "no/folder", 10'003},
   };
+  std::vector<uint32_t> tasks;
   for (const auto& [url, name, error] : cases) {
     std::ofstream(Path(name)) << "an older one";
-    EXPECT_EQ(reports_.Wait(Start(url, name)).error, error) << name;
+    tasks.push_back(Start(url, name));
+  }
+  for (size_t i = 0; const auto& [url, name, error] : cases) {
+    EXPECT_EQ(reports_.Wait(tasks[i++]).error, error) << name;
     EXPECT_EQ(Read(name), error == 10'003 ? "" : "an older one");
   }
   EXPECT_EQ(Names().size(), std::size(cases) - 1) << "parts that nobody can go on with";

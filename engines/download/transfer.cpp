@@ -16,6 +16,8 @@ namespace {
 
 namespace platform = pelmo::platform;
 
+constexpr long kFirstRedirect = 300;  // an HTTP status; from here on the body is not the file
+
 /// The certificate authorities that the library trusts. Its settings name them, in "orva.cfg" in
 /// the folder above this engine's.
 X509_STORE* TrustedAuthorities() {
@@ -103,6 +105,7 @@ void Transfer::SetOptions(const std::string& url) {
 }
 
 void Transfer::Prepare(const Proxy& proxy) {
+  next_request_.reset();
   has_whole_header_ = is_paused_ = false;
   file_error_ = 0;
   begin_ = 0;
@@ -156,7 +159,7 @@ bool Transfer::Save(std::string_view bytes) {
 /// Opens the file when the reply's header has come, which tells whether the server continues the
 /// part or sends the file from its beginning.
 bool Transfer::OpenFile() {
-  constexpr long kPartOfFile = 206, kFirstRedirect = 300;
+  constexpr long kPartOfFile = 206;
   constexpr uint64_t kWorthGoingOn = 1 << 20;
   if (status() == kPartOfFile) {
     return begin_ != 0 && !IsRestRefused() && Check(file_.GoOn(begin_));
@@ -196,7 +199,13 @@ bool Transfer::FinishFile() {
   return Check(file_.SyncPlace());
 }
 
+Transfer::Outcome Transfer::GoOnAfter(std::chrono::milliseconds pause) {
+  next_request_ = Clock::now() + pause;
+  return {.goes_on = true};
+}
+
 Transfer::Outcome Transfer::EndRequest(CURLcode code) {
+  constexpr std::chrono::milliseconds kNoPause{0}, kPause{1'000};
   if (code == CURLE_OK && !has_whole_header_) code = CURLE_WEIRD_SERVER_REPLY;
   // A server may send less than the rest that it was asked for.
   if (code == CURLE_OK && size_ < WholeSize(Header("Content-Range"))) code = CURLE_PARTIAL_FILE;
@@ -209,17 +218,22 @@ Transfer::Outcome Transfer::EndRequest(CURLcode code) {
   const bool is_rest_gone = file_error_ == Vandu::kFileErrors + platform::kFileNotFound;
   if (begin_ != 0 && (is_rest_gone || IsRestRefused())) {
     file_.ForgetRest();
-    return {.goes_on = true};
+    return GoOnAfter(kNoPause);
   }
   if (file_error_ != 0) return {.error = file_error_};
   if (IsInterruption(code) && size_ > std::max(furthest_, begin_ + 1)) {
     furthest_ = size_;
-    return {.goes_on = true};
+    failures_ = 0;
+    return GoOnAfter(kNoPause);
   }
-  constexpr long kFirstRedirect = 300;
-  const bool is_refused =
-      code == CURLE_OK || code == CURLE_WRITE_ERROR || code == CURLE_HTTP_RETURNED_ERROR;
-  if (is_refused && status() >= kFirstRedirect) return {.error = static_cast<uint32_t>(status())};
+  constexpr long kFirstServerError = 500;
+  constexpr int kMostAttempts = 3;
+  const bool has_status =
+      (code == CURLE_OK || code == CURLE_WRITE_ERROR || code == CURLE_HTTP_RETURNED_ERROR) &&
+      status() >= kFirstRedirect;
+  const bool is_refused = has_status && status() < kFirstServerError;  // and will be again
+  if (!is_refused && ++failures_ < kMostAttempts) return GoOnAfter(kPause);
+  if (has_status) return {.error = static_cast<uint32_t>(status())};
   if (code == CURLE_OK) code = CURLE_WEIRD_SERVER_REPLY;
   return {.error = static_cast<uint32_t>(code)};
 }
@@ -246,7 +260,8 @@ void Transfer::MeasureSpeed(double seconds) {
 uint64_t Transfer::total() const {
   curl_off_t length = -1;
   curl_easy_getinfo(easy(), CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
-  return length < 0 ? 0 : begin_ + static_cast<uint64_t>(length);
+  if (length < 0 || status() >= kFirstRedirect) return 0;
+  return begin_ + static_cast<uint64_t>(length);
 }
 
 long Transfer::status() const {

@@ -4,9 +4,11 @@
 #include <curl/curl.h>
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -39,6 +41,8 @@ class Transfer {
   /// Called when a request has ended: decides whether the download is complete, has failed or goes
   /// on.
   Outcome EndRequest(CURLcode code);
+  /// Whether it is time to prepare the request that must follow.
+  bool IsNextRequestDue() const { return next_request_ && *next_request_ <= Clock::now(); }
 
   /// May be called on any thread. When it returns, nothing more is written.
   void Abandon();
@@ -59,6 +63,7 @@ class Transfer {
   uint64_t total() const;                  // 0 when the server does not tell
 
  private:
+  using Clock = std::chrono::steady_clock;
   using Easy = std::unique_ptr<CURL, pelmo::FreeWith<curl_easy_cleanup>>;
   using List = std::unique_ptr<curl_slist, pelmo::FreeWith<curl_slist_free_all>>;
 
@@ -66,6 +71,7 @@ class Transfer {
   static size_t OnHeader(char* data, size_t, size_t size, void* transfer);
 
   void SetOptions(const std::string& url);
+  Outcome GoOnAfter(std::chrono::milliseconds pause);
   bool MayGoOn() { return allowance_.HasLeft() && common_allowance_->HasLeft(); }
   bool Save(std::string_view bytes);
   bool OpenFile();
@@ -85,6 +91,8 @@ class Transfer {
   std::string tag_;     // tag of the part that the request continues
   uint64_t size_ = 0;
   uint64_t furthest_ = 0;  // the most bytes that the file had after an earlier request
+  int failures_ = 0;       // since the file has last grown
+  std::optional<Clock::time_point> next_request_;  // set between two requests
   uint64_t measured_size_ = 0;
   double speed_ = 0;
   bool has_whole_header_ = false;

@@ -6,7 +6,8 @@
 //
 // Downloads are reported to listeners and not by events, inside the game's call of
 // `OrvaFireEvents`. A download that fails over http is tried once more over https; where both fail,
-// the first failure is reported. What is asked for over https never comes over http.
+// the first failure is reported, unless the second one is that of the disk. What is asked for over
+// https never comes over http.
 //
 // `RegisterEventHandler` takes a `std::weak_ptr`, so a game that uses it must be built with
 // libstdc++: clang's libc++ lays such pointers out differently, and the listener would never be

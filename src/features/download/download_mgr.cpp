@@ -232,8 +232,9 @@ void DownloadMgrImpl::OnEngineResult(EngineTask engine_task, uint32_t result, ui
   ended_.push_back(engine_task);
   if (SwitchUrlScheme(task, result)) return;
   lock.unlock();
-  if (result != 0 && task.http_error != 0) {  // the first failure says more: many have no https
-    result = task.http_error;
+  if (result != 0 && task.http_error != 0) {
+    // The first failure of the network says more: many servers have no https.
+    if (!IsFileFailure(result)) result = task.http_error;
     Common::ReplaceFirst(&task.url, "https://", "http://");
   }
   if (result == 0) task.downloaded_bytes = total;

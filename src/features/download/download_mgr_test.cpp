@@ -92,6 +92,16 @@ TEST_F(DownloadMgrTest, TriesHttpsOnceInPlaceOfHttpWhereThatMayHelp) {
   }
 }
 
+TEST_F(DownloadMgrTest, TellsOfAFullDiskThatOnlyTheAttemptOverHttpsHasFound) {
+  Download("http://h/1");
+  ASSERT_TRUE(WaitForCall("start 1"));
+  engine_.call_back->OnDownloadFail(1, 56);
+  ASSERT_TRUE(WaitForCall("start 2"));
+  engine_.call_back->OnDownloadFail(2, kDownloadDiskFull);
+  ASSERT_TRUE(WaitForResults(1));
+  EXPECT_THAT(listener_->results[0], testing::HasSubstr(": 10112,"));
+}
+
 TEST_F(DownloadMgrTest, TellsWhatTheEngineRefuses) {
   const std::pair<const char*, std::string> cases[] = {
       {"init", "2008, 0 of 0"}, {"number", "2004, 0 of 0"}, {"start", "2002, 0 of 0"}};
