@@ -343,22 +343,32 @@ TEST_F(DlcTest, NobodyAsksForAnotherGame) {
 
 TEST_F(DlcTest, ABrokenRemovalLeavesWhatCanBeInstalledAnew) {
   const std::string hold = place / "hold", notes = Content(kForest) + "/remove.sh.notes";
+  // As from a game that was started anew: it doesn't know that a removal runs.
+  OrvaGameMessage early;
+  early.set_cmd(ORVA_GT_INSTALL_DLC);
+  early.mutable_install_dlc()->set_game_id(kGame);
+  early.mutable_install_dlc()->set_dlc_id(kForest);
   for (const bool is_killed : {true, false}) {
     platform::ReplaceFile(hold, "");
     ASSERT_TRUE(Dlcs().AsyncRemoveDlc(kForest, "trees"));
     ASSERT_TRUE(PumpUntil([&] { return std::filesystem::exists(notes); }, OrvaFireEvents));
+    ASSERT_TRUE(NamedPipeMgr::Instance().SendToGame(kGame, early));
+    EXPECT_THAT(Events(), ElementsAre("installed 1002: kErrorDlcInstallFailed, "));
     if (is_killed) platform_program->Say("die");
     platform_program->Stop();  // it does not wait for the content's program
     EXPECT_THAT(Events(), ElementsAre("removed 1002: kFailure, trees"));
     EXPECT_FALSE(Dlcs().AsyncRemoveDlc(kForest, "")) << "there is nobody to ask";
-    std::filesystem::remove(hold);
-    EXPECT_TRUE(PumpUntil([&] { return !std::filesystem::exists(notes); })) << "it goes on";
 
     StartPlatformProgram();
     OpenShop();
     EXPECT_TRUE(PumpUntil([] { return !IsInstalled(kForest); }, OrvaFireEvents));
-    ASSERT_TRUE(Dlcs().AsyncInstallDlc(kForest, "anew"));
-    EXPECT_THAT(Events(), ElementsAre("installed 1002: kSuccess, anew"));
+    ASSERT_TRUE(Dlcs().AsyncInstallDlc(kForest, "early"));
+    EXPECT_THAT(Events(), ElementsAre("installed 1002: kErrorDlcInstallFailed, early"));
+    std::filesystem::remove(hold);
+    EXPECT_TRUE(PumpUntil([&] {
+      return Dlcs().AsyncInstallDlc(kForest, "anew") &&
+             Events().front() == "installed 1002: kSuccess, anew";
+    })) << "as soon as the content's program has ended";
     EXPECT_TRUE(IsWhole(kForest));
   }
 }

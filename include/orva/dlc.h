@@ -27,7 +27,8 @@
 //     `ORVA_TG_START_INSTALL_DLC_RESULT`, install the content, send `ORVA_TG_INSTALL_DLC_PROGRESS`
 //     meanwhile, and write the file. Then call `Initialize` again with `reload` 1, call
 //     `SyncDlcInfoToGame`, and at last send `ORVA_TG_INSTALL_DLC_RESULT`. The request may also name
-//     content that has been installed before, and whose files are damaged or gone.
+//     content that has been installed before, and whose files are damaged or gone. None comes while
+//     content is being removed: the game is told then that the installation has failed.
 //
 // The file is JSON. Members that are missing in an entry are 0, empty or false; larger numbers are
 // texts:
@@ -38,7 +39,7 @@
 //     "2026-12-23"}]}]}
 //
 // Content whose `install_path` is a missing or empty folder isn't installed, whatever the file
-// says.
+// says. Its entry stays, since the folder may lie on a drive that is mounted later.
 //
 // The library removes content by running the content's own uninstall program, which
 // "install-config.ini" in the content's folder names as "uninstall_post_event" in the section

@@ -60,7 +60,7 @@ bool TakeDlcRequest(uint32_t pipe_id, const GameMessage& package) {
       Refuse(pipe_id, package.uninstall_dlc(), ORVA_TG_UNINSTALL_DLC_RESULT,
              &GameMessage::mutable_uninstall_dlc_result);
     }
-  } else if (!TellPlatformProgram(pipe_id, package)) {
+  } else if (!content.OnInstallRequest() || !TellPlatformProgram(pipe_id, package)) {
     Refuse(pipe_id, package.install_dlc(), ORVA_TG_START_INSTALL_DLC_RESULT,
            &GameMessage::mutable_start_install_dlc_result);
   }

@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "base/common.h"
@@ -130,6 +131,25 @@ TEST_F(ContentTest, IsNotInstalledWithoutItsFiles) {
   }
 }
 
+TEST_F(ContentTest, IsBackWithItsDrive) {
+  std::filesystem::create_directories(Path("content/maps"));
+  const auto entry = [this](const char* dlc_id, const char* folder) {
+    return fmt::format(R"({{"dlc_id":"{}","install_path":"{}",)"
+                       R"("install_list":[{{"user_id":"700001","is_installed":true}}]}})",
+                       dlc_id, Path(folder));
+  };
+  ASSERT_TRUE(Read("[" + entry("30", "drive/content") + "," + entry("31", "content") + "]"));
+  EXPECT_EQ(Remove(31), kSuccess);
+  EXPECT_EQ(Remove(30), kSuccess) << "there is nothing to remove";
+  EXPECT_FALSE(Info(30).installed);
+  std::filesystem::create_directories(Path("drive/content/maps"));
+  for (const bool restarted : {false, true}) {
+    ASSERT_TRUE(Initialize(restarted));
+    EXPECT_TRUE(Info(30).installed);
+    EXPECT_FALSE(Info(31).installed);
+  }
+}
+
 TEST_F(ContentTest, StaysWithAPlayerWhileAnotherOnePlays) {
   ASSERT_TRUE(Read(R"([{"dlc_id":"5","version":"1.0.0.1","install_path":")" + folder_ +
                    R"(","install_list":[{"user_id":"700001","is_installed":true}]}])"));
@@ -183,7 +203,7 @@ TEST_F(ContentTest, CanBeInstalledAnewWhenItsProgramCannotRemoveIt) {
                {content, "plain", kFailure},
                {content, "..\\foreign", kFailure},
                {content, "link", kFailure},
-               {"", "", kFailure},
+               {"", "", kSuccess},  // a licence, say
                {".", "", kFailure},
                {"C:\\", "", kFailure},
                {Path("root"), "", kFailure}};

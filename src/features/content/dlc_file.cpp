@@ -3,7 +3,6 @@
 #include "codec/json.h"
 #include "content/dlc_helper.h"
 #include "content/install_file.h"
-#include "content/uninstall.h"
 #include "platform/disk_sync.h"
 #include "platform/error.h"
 
@@ -66,17 +65,20 @@ std::optional<std::string> OrvaDlcHelperImpl::FindDataFolder(std::string_view ca
                    game_id);
 }
 
-/// Replaces the file in one step: a reader finds the old file or the complete new one.
+/// Replaces the file in one step: a reader finds the old file or the complete new one. The caller
+/// holds `save_lock_`.
 bool OrvaDlcHelperImpl::SaveDlcInstallFile(OrvaGameID game_id) {
   ORVA_LOG(kTrace, "[OrvaDlcHelper][SaveDlcInstallFile] Call");
   const auto data_folder = FindDataFolder("SaveDlcInstallFile", game_id);
   if (!data_folder) return false;
 
-  ScopedCriticalSection lock(lock_);
   Json::Value document;
   Json::Value& list = document[kList];
-  for (const OrvaDlcStateInfo& dlc : dlcs_) {
-    if (dlc.game_id == game_id) list.append(WriteInstallEntry(dlc));
+  {
+    ScopedCriticalSection lock(lock_);
+    for (const OrvaDlcStateInfo& dlc : dlcs_) {
+      if (dlc.game_id == game_id) list.append(WriteInstallEntry(dlc));
+    }
   }
   const std::string folder = FileFolder(*data_folder);
   if (!Common::CreateDirectoryRecursively(folder)) {
@@ -99,14 +101,17 @@ bool OrvaDlcHelperImpl::SaveDlcInstallFile(OrvaGameID game_id) {
 /// machine's other players, who shared it.
 bool OrvaDlcHelperImpl::SaveRemoval(OrvaGameID game_id, OrvaDlcID dlc_id,
                                     const std::string& install_folder) {
-  ScopedCriticalSection lock(lock_);
+  std::lock_guard save_lock(save_lock_);
   const auto data_folder = FindDataFolder("SaveRemoval", game_id);
   if (!data_folder) return false;
   const bool saved = SaveDlcInstallFile(game_id);
   std::vector<platform::PathText> changed = {FileIn(*data_folder)};
   if (install_folder.empty()) return saved;  // other players with the same content can't be found
   std::vector<std::string> others = FindNeighbours(*data_folder);
-  others.insert(others.end(), read_folders_.begin(), read_folders_.end());
+  {
+    ScopedCriticalSection lock(lock_);
+    others.insert(others.end(), read_folders_.begin(), read_folders_.end());
+  }
   for (const std::string& other : others) {
     if (MarkUninstalled(FileIn(other), dlc_id, install_folder)) changed.push_back(FileIn(other));
   }
@@ -115,8 +120,12 @@ bool OrvaDlcHelperImpl::SaveRemoval(OrvaGameID game_id, OrvaDlcID dlc_id,
 }
 
 void OrvaDlcHelperImpl::SaveAllDlcInstallFiles() {
-  ScopedCriticalSection lock(lock_);
-  for (OrvaGameID game_id : games_to_save_) SaveDlcInstallFile(game_id);
+  std::lock_guard save_lock(save_lock_);
+  const std::set<OrvaGameID> games = [this] {
+    ScopedCriticalSection lock(lock_);
+    return games_to_save_;
+  }();
+  for (OrvaGameID game_id : games) SaveDlcInstallFile(game_id);
 }
 
 bool OrvaDlcHelperImpl::ParseDlcInstallFile(OrvaGameID game_id, bool reload) {
@@ -158,14 +167,14 @@ bool OrvaDlcHelperImpl::ParseDlcInstallFile(OrvaGameID game_id, bool reload) {
 }
 
 /// Takes over what the file says of installed content. Members that only the store knows, such as
-/// the price, keep their values. Content whose files are gone isn't installed, whatever the file
-/// says: a player may have deleted them.
+/// the price, keep their values. Content that is being removed isn't installed any more, though the
+/// file may not say so yet.
 void OrvaDlcHelperImpl::MergeInstalled(OrvaDlcStateInfo dlc) {
   OrvaDlcStateInfo* known = GetDlcInfoById(dlc.dlc_id);
   if (known == nullptr) known = &dlcs_.emplace_back();
   const std::vector<OrvaDlcUserState> installed = std::exchange(dlc.players, known->players);
   for (const OrvaDlcUserState& state : installed) dlc.SetPlayer(state);
-  if (!MayHoldContent(dlc.install_path)) dlc.SetUninstalled();
+  if (operation_ && operation_->dlc_id == dlc.dlc_id) dlc.SetUninstalled();
   dlc.name = std::move(known->name);
   dlc.description = std::move(known->description);
   dlc.original_price = known->original_price;

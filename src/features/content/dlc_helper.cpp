@@ -4,6 +4,7 @@
 
 #include "base/common.h"
 #include "base/log.h"
+#include "content/uninstall.h"
 #include "core/common_info.h"
 #include "link/named_pipe_mgr.h"
 
@@ -90,7 +91,7 @@ bool OrvaDlcHelperImpl::GetHvbDlcInfo(OrvaID player, uint32_t index, OrvaHvbDlcI
     ORVA_LOG(kTrace, "[OrvaDlcHelper][GetHvbDlcInfo] dlc_info is NULL");
     return false;
   }
-  ScopedCriticalSection lock(lock_);
+  std::unique_lock lock(lock_);
   if (index >= dlcs_.size()) return false;
   const OrvaDlcStateInfo& dlc = dlcs_[index];
   dlc_info->dlc_id = dlc.dlc_id;
@@ -120,19 +121,25 @@ bool OrvaDlcHelperImpl::GetHvbDlcInfo(OrvaID player, uint32_t index, OrvaHvbDlcI
     dlc_info->installed = state->installed;
     dlc_info->install_time = state->install_time;
   }
+  if (is_game_ || !dlc_info->installed) return true;  // the platform's program looks for its games
+  lock.unlock();
+  dlc_info->installed = MayHoldContent(std::string(dlc_info->install_path));
   return true;
 }
 
 bool OrvaDlcHelperImpl::IsDlcInstalled(OrvaDlcID dlc_id, OrvaBaseString* installed_path) {
   ORVA_LOG(kTrace, "[OrvaDlcHelper][IsDlcInstalled] Call");
-  ScopedCriticalSection lock(lock_);
+  std::unique_lock lock(lock_);
   for (const OrvaDlcStateInfo& dlc : dlcs_) {
     const OrvaDlcUserState* state = dlc.dlc_id == dlc_id ? dlc.FindPlayer(GetPlayer()) : nullptr;
     if (state == nullptr) continue;
     ORVA_LOG(kTrace, "[OrvaDlcHelper][IsDlcInstalled]installed={:d},dlc_id:{}", state->installed,
              dlc_id);
     if (installed_path != nullptr) *installed_path = dlc.install_path;
-    return state->installed;
+    if (is_game_ || !state->installed) return state->installed;
+    const std::string folder = dlc.install_path;
+    lock.unlock();
+    return MayHoldContent(folder);
   }
   ORVA_LOG(kTrace, "[OrvaDlcHelper][IsDlcInstalled]installed=false,dlc_id:{}", dlc_id);
   return false;
@@ -186,16 +193,18 @@ void OrvaDlcHelperImpl::ResetDlcInfo(OrvaGameID game_id, const std::string& stat
 
 bool OrvaDlcHelperImpl::RemoveDlcInfo(OrvaDlcID dlc_id) {
   ORVA_LOG(kTrace, "[OrvaDlcHelper][RemoveDlcInfo]dlc_id:{}", dlc_id);
-  ScopedCriticalSection lock(lock_);
-  bool saved = false;
-  for (OrvaDlcStateInfo& dlc : dlcs_) {
-    if (dlc.dlc_id != dlc_id) continue;
+  OrvaGameID game_id = 0;
+  std::string folder;
+  {
+    ScopedCriticalSection lock(lock_);
+    OrvaDlcStateInfo* dlc = GetDlcInfoById(dlc_id);
+    if (dlc == nullptr) return false;
     ORVA_LOG(kTrace, "[OrvaDlcHelper][RemoveDlcInfo]find dlc_id:{}", dlc_id);
-    const std::string folder = std::exchange(dlc.install_path, {});
-    dlc.SetUninstalled();
-    saved = SaveRemoval(dlc.game_id, dlc_id, folder);
+    game_id = dlc->game_id;
+    folder = std::exchange(dlc->install_path, {});
+    dlc->SetUninstalled();
   }
-  return saved;
+  return SaveRemoval(game_id, dlc_id, folder);
 }
 
 }  // namespace pelmo

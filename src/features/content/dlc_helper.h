@@ -6,6 +6,7 @@
 #pragma once
 
 #include <map>
+#include <mutex>
 #include <optional>
 #include <set>
 #include <string>
@@ -51,6 +52,9 @@ class OrvaDlcHelperImpl final : public OrvaDlcHelper {
   /// Called when a game asks for its list of content. The game gets the list as soon as one is
   /// known, and again when the store has answered.
   void OnListRequest(OrvaGameID game_id);
+  /// Called when a game asks for an installation. False while a removal runs, which could delete
+  /// the new files: the caller must then tell the game.
+  bool OnInstallRequest();
   /// Called when a game asks for a removal. False when none begins: the caller must then tell the
   /// game.
   bool OnRemoveRequest(OrvaGameID game_id, OrvaDlcID dlc_id);
@@ -109,6 +113,7 @@ class OrvaDlcHelperImpl final : public OrvaDlcHelper {
   bool ParseDlcInstallFile(OrvaGameID game_id, bool reload);
   void MergeInstalled(OrvaDlcStateInfo dlc);
 
+  std::mutex save_lock_;  // held while files are written; always taken before `lock_`
   mutable CriticalSectionLock lock_;
   std::vector<OrvaDlcStateInfo> dlcs_;  // only grows
   std::optional<Operation> operation_;

@@ -26,13 +26,11 @@ void FireEnd(OrvaID player, OrvaGameID game_id, OrvaDlcID dlc_id, const std::str
 }
 
 /// Runs the content's uninstall program, and deletes what that has left if `removes_files` is set.
-/// True also when the folder is gone already.
+/// Content without a folder, such as a licence, has no files.
 bool RemoveFiles(const std::string& folder, bool removes_files, OrvaID player, OrvaDlcID dlc_id) {
+  if (folder.empty()) return true;
   if (!IsInstallFolder(folder)) {
     return ORVA_FAIL(false, "[OrvaDlcHelper][DoRemoveDlc], dlc path is invalid:{}", folder);
-  }
-  if (!platform::PathExists(folder)) {
-    return ORVA_FAIL(true, "[OrvaDlcHelper][DoRemoveDlc], dlc path not exist:{}", folder);
   }
   if (!ExecuteExe(folder)) {
     return ORVA_FAIL(false,
@@ -40,7 +38,7 @@ bool RemoveFiles(const std::string& folder, bool removes_files, OrvaID player, O
                      "remove_file_when_uninstall_:{:d}",
                      folder, removes_files);
   }
-  if (!removes_files) return true;
+  if (!removes_files || !platform::PathExists(folder)) return true;
   if (!DeleteFiles(folder)) {
     return ORVA_FAIL(false, "[OrvaDlcHelper][DoRemoveDlc]Delete Files Failed,userid={},dlc_id:{}.",
                      player, dlc_id);
@@ -75,11 +73,12 @@ bool OrvaDlcHelperImpl::AsyncInstallDlc(OrvaDlcID dlc_id, const OrvaBaseString& 
   GameMessage package;
   package.set_cmd(protocol::ORVA_GT_INSTALL_DLC);
   package.mutable_install_dlc()->set_dlc_id(dlc_id);
+  OrvaBaseString folder;
+  const bool installed = IsDlcInstalled(dlc_id, &folder) && MayHoldContent(std::string(folder));
   {
     ScopedCriticalSection lock(lock_);
     if (IsBusy("AsyncInstallDlc")) return false;
-    OrvaBaseString folder;
-    if (IsDlcInstalled(dlc_id, &folder) && MayHoldContent(std::string(folder))) {
+    if (installed) {
       ORVA_LOG(kTrace, "[OrvaDlcHelper][AsyncInstallDlc] Already Installed");
       FireEnd<DlcInstallFinished>(GetPlayer(), game_id_, dlc_id, {}, kSuccess);
       return true;
@@ -175,6 +174,11 @@ void OrvaDlcHelperImpl::OnPlatformGone() {
 
 // In the platform's program
 
+bool OrvaDlcHelperImpl::OnInstallRequest() {
+  ScopedCriticalSection lock(lock_);
+  return !IsBusy("OnInstallRequest") && !IsUninstallProgramRunning();
+}
+
 /// A game may remove only its own content.
 bool OrvaDlcHelperImpl::OnRemoveRequest(OrvaGameID game_id, OrvaDlcID dlc_id) {
   ScopedCriticalSection lock(lock_);
@@ -234,22 +238,27 @@ void OrvaDlcHelperImpl::DoRemoveDlc(OrvaGameID game_id, OrvaID player, OrvaDlcID
 OrvaResult OrvaDlcHelperImpl::Uninstall(OrvaGameID game_id, OrvaID player, OrvaDlcID dlc_id) {
   if (!FindDataFolder("DoRemoveDlc", game_id)) return kFailure;
   const bool removes_files = SettingInt(Setting::kRemoveContentFiles) != 0;
-  std::string folder;
-  bool saved = false;
+  const std::string folder = [&] {
+    ScopedCriticalSection lock(lock_);
+    return GetDlcInfoById(dlc_id)->install_path;
+  }();
+  // The record stays then: the content's drive may be missing, and come back.
+  if (!MayHoldContent(folder)) {
+    return ORVA_FAIL(kSuccess, "[OrvaDlcHelper][DoRemoveDlc], dlc path not exist:{}", folder);
+  }
   {
     ScopedCriticalSection lock(lock_);
     OrvaDlcStateInfo& dlc = *GetDlcInfoById(dlc_id);
     ORVA_LOG(kTrace, "[OrvaDlcHelper][DoRemoveDlc]userid={}, dlc_id:{}, just modify is_installed",
              player, dlc_id);
-    folder = dlc.install_path;
     dlc.SetUninstalled();
     if (!removes_files) {
       dlc.install_path.clear();
       dlc.version.clear();
       dlc.version_number = 0;
     }
-    saved = SaveRemoval(game_id, dlc_id, folder);
   }
+  const bool saved = SaveRemoval(game_id, dlc_id, folder);
   const bool removed = RemoveFiles(folder, removes_files, player, dlc_id);
   if (!saved) SaveRemoval(game_id, dlc_id, folder);  // a full disk has room for it only now
   return removed ? kSuccess : kFailure;

@@ -229,9 +229,11 @@ bool OrvaDlcHelperImpl::SyncDlcInfoToGame(OrvaGameID game_id) {
       info.set_original_price(dlc.original_price);
       info.set_discount_price(dlc.discount_price);
       info.set_product_id(static_cast<uint32_t>(dlc.product_id));
-      const bool installed = dlc.IsInstalledFor(player) && MayHoldContent(dlc.install_path);
-      info.set_is_installed(installed ? 1 : 0);
+      info.set_is_installed(dlc.IsInstalledFor(player) ? 1 : 0);
     }
+  }
+  for (protocol::OrvaDlcInfo& info : *list.mutable_dlc_info()) {
+    if (info.is_installed() != 0 && !MayHoldContent(info.install_path())) info.set_is_installed(0);
   }
   if (package.ByteSizeLong() > OrvaNamedPipe::kLargestPackage) {  // descriptions can be left out
     for (protocol::OrvaDlcInfo& info : *list.mutable_dlc_info()) info.clear_description();

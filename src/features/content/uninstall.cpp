@@ -3,7 +3,9 @@
 #include "base/common.h"
 #include "base/log.h"
 #include "platform/error.h"
+#include "platform/folder_lock.h"
 #include "platform/launch.h"
+#include "platform/shared_file.h"
 #include "tasks/stop.h"
 #include "tasks/task.h"
 
@@ -45,9 +47,14 @@ bool ExecuteExe(const std::string& install_folder) {
     return ORVA_FAIL(false, "[OrvaDlcHelper][ExecuteExe], file is not in its folder:{}", program);
   }
   const WaitsForOthers mark;
-  return platform::RunProgram(program, LibraryStop()) ||
+  return platform::RunProgram(program, platform::SystemFolder(), LibraryStop()) ||
          ORVA_FAIL(false, "[OrvaDlcHelper][ExecuteExe],errorexe_path:{}, error:{}", program,
                    platform::LastError());
+}
+
+bool IsUninstallProgramRunning() {
+  return !platform::FolderLock::Take(platform::SystemFolder()) &&
+         platform::LastError() == platform::kSharingViolation;
 }
 
 bool DeleteFiles(const std::string& folder) {

@@ -18,19 +18,21 @@ namespace pelmo::platform {
 namespace {
 
 /// The files that a started program gets: its standard streams lead to /dev/null, and there are no
-/// others.
-class NoFiles {
+/// others but `kept`, where that is open.
+class InheritedFiles {
  public:
-  NoFiles() {
+  explicit InheritedFiles(const Descriptor& kept = Descriptor()) {
+    int next = STDERR_FILENO + 1;
     posix_spawn_file_actions_init(&actions_);
     for (int file : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
       posix_spawn_file_actions_addopen(&actions_, file, "/dev/null", O_RDWR, 0);
     }
-    posix_spawn_file_actions_addclosefrom_np(&actions_, STDERR_FILENO + 1);
+    if (kept) posix_spawn_file_actions_adddup2(&actions_, kept.get(), next++);
+    posix_spawn_file_actions_addclosefrom_np(&actions_, next);
   }
-  ~NoFiles() { posix_spawn_file_actions_destroy(&actions_); }
-  NoFiles(const NoFiles&) = delete;
-  NoFiles& operator=(const NoFiles&) = delete;
+  ~InheritedFiles() { posix_spawn_file_actions_destroy(&actions_); }
+  InheritedFiles(const InheritedFiles&) = delete;
+  InheritedFiles& operator=(const InheritedFiles&) = delete;
 
   posix_spawn_file_actions_t* get() { return &actions_; }
 
@@ -49,7 +51,7 @@ struct Started {
 /// `program` receives a descriptor that becomes readable when the program has ended. The copy stays
 /// until this descriptor is open, so that the program's number can't belong to another process by
 /// then.
-int StartOrphan(const std::string& system_path, NoFiles& files, char* const arguments[],
+int StartOrphan(const std::string& system_path, InheritedFiles& files, char* const arguments[],
                 Descriptor* program) {
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) return errno;
@@ -84,23 +86,29 @@ int StartOrphan(const std::string& system_path, NoFiles& files, char* const argu
 bool LaunchProgram(const PathText& path, const std::string& argument, const PathText& folder) {
   std::string program = SystemPath(path), only_argument = argument;
   char* arguments[] = {program.data(), only_argument.data(), nullptr};
-  NoFiles files;
+  InheritedFiles files;
   posix_spawn_file_actions_addchdir_np(files.get(), SystemPath(folder).c_str());
   Descriptor launched;
   const int error = StartOrphan(program, files, arguments, &launched);
   return error == 0 || FailWith(error);
 }
 
-bool RunProgram(const PathText& path, std::stop_token stop) {
+bool RunProgram(const PathText& path, const PathText& locked_folder, std::stop_token stop) {
   std::string program = SystemPath(path);
   char* arguments[] = {program.data(), nullptr};
-  NoFiles files;
+  const Descriptor lock = OpenDescriptor(SystemPath(locked_folder), O_RDONLY | O_DIRECTORY);
+  TryLock(lock.get(), LOCK_SH);  // shared, so that several programs can run
+  InheritedFiles files(lock);
   Descriptor running;
   const int error = StartOrphan(program, files, arguments, &running);
   if (error != 0) return FailWith(error);
   const uint32_t ended = SocketWait().Wait(running, POLLIN, stop);
-  if (ended != kNoError) SetLastError(ended);
-  return ended == kNoError;
+  if (ended != kNoError) {
+    SetLastError(ended);
+    return false;
+  }
+  TryLock(lock.get(), LOCK_UN);  // also where the program has left others behind
+  return true;
 }
 
 }  // namespace pelmo::platform

@@ -1,4 +1,5 @@
-// Starts other programs. They inherit no open file and no terminal, and may outlive this process.
+// Starts other programs. They inherit no terminal and none of the files that this process has open,
+// and may outlive it.
 #pragma once
 
 #include <stop_token>
@@ -13,7 +14,9 @@ namespace pelmo::platform {
 bool LaunchProgram(const PathText& path, const std::string& argument, const PathText& folder);
 
 /// Starts a program and waits until it has ended, however that was. False (last error) when it
-/// cannot be started; `kOperationAborted` when `stop` came first, and then it still runs.
-bool RunProgram(const PathText& path, std::stop_token stop);
+/// cannot be started; `kOperationAborted` when `stop` came first, and then it still runs. As long
+/// as it runs, also after the end of this process, nobody gets the `FolderLock` of
+/// `locked_folder`.
+bool RunProgram(const PathText& path, const PathText& locked_folder, std::stop_token stop);
 
 }  // namespace pelmo::platform

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "platform/error.h"
+#include "platform/folder_lock.h"
 #include "platform/process_testing.h"
 
 namespace pelmo::platform {
@@ -48,16 +49,17 @@ TEST_F(LaunchTest, WaitsForTheEndOrForTheStop) {
     wait_for("begun");
     stop.request_stop();
   });
-  EXPECT_FALSE(RunProgram(Path("uninstall"), stop.get_token()));
+  EXPECT_FALSE(RunProgram(Path("uninstall"), folder_, stop.get_token()));
   EXPECT_EQ(LastError(), kOperationAborted);
   other.join();
+  EXPECT_EQ(FolderLock::Take(folder_), nullptr) << "is the program's";
   ASSERT_TRUE(ReplaceFile(Path("go"), ""));
   wait_for("done");  // the program goes on after the wait for it was stopped
 
   DeleteFile(Path("done"));
-  EXPECT_TRUE(RunProgram(Path("uninstall"), {}));
+  EXPECT_TRUE(RunProgram(Path("uninstall"), folder_, {}));
   EXPECT_TRUE(FileExists(Path("done")));
-  EXPECT_FALSE(RunProgram(Path("missing"), {}));
+  EXPECT_FALSE(RunProgram(Path("missing"), folder_, {}));
 }
 
 TEST_F(LaunchTest, SaysWhenNothingStarts) {
