@@ -199,8 +199,8 @@ std::optional<EnumOrvaSpaceWorkType> GetWorkType(OrvaSpaceWorkID work) {
 
 OrvaResult UpdateMetadataAll(const WorkCaller& caller, const std::set<OrvaSpaceWorkID>& works,
                              const UpdateMetadataOptions& options,
-                             std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr>* records,
-                             bool only_fresh) {
+                             std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr>* records, bool only_fresh,
+                             uint32_t* call_error) {
   const std::set<OrvaSpaceWorkID> in_check = LoadInCheckQueryList(caller.orva_id, caller.game_id);
   const bool takes_old = !only_fresh || OrvaSDKGlobal::Instance().IsPlatformOffline();
   std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr> old;
@@ -225,6 +225,7 @@ OrvaResult UpdateMetadataAll(const WorkCaller& caller, const std::set<OrvaSpaceW
   const std::set<OrvaSpaceWorkID> changing = StillInCheck(caller, missing);
   const uint32_t timeout = old.empty() ? kPatience : kPatienceWithOldRecords;
   Reply reply = UpdateMetadata(caller, missing, options, timeout);
+  if (call_error != nullptr) *call_error = reply.common.call_error;
   Reply reviews;
   if (reply.result == kSuccess && !missing_in_check.empty()) {
     reviews = UpdateInCheckMetadata(caller, missing_in_check, options, timeout);
@@ -285,6 +286,8 @@ void NoteCheck(OrvaID player, OrvaSpaceWorkID work) {
   NotedChecks().With([work](std::set<OrvaSpaceWorkID>& works) { works.insert(work); });
   RemoveMetadataCache(player, work);
 }
+
+bool IsCheckNoted(OrvaSpaceWorkID work) { return NotedChecks().Get().contains(work); }
 
 std::set<OrvaSpaceWorkID> LoadInCheckQueryList(OrvaID player, OrvaGameID game) {
   // Created as soon as the user's folder is known.

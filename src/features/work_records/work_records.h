@@ -52,11 +52,11 @@ std::optional<EnumOrvaSpaceWorkType> GetWorkType(OrvaSpaceWorkID work);
 ///
 /// With `only_fresh`, records that are older than a minute are requested, too, since another
 /// machine may have uploaded the work meanwhile. The old record is used while the platform is
-/// offline, and when the request fails.
+/// offline, and when the request fails. `call_error` gets the error of the request.
 OrvaResult UpdateMetadataAll(const WorkCaller& caller, const std::set<OrvaSpaceWorkID>& works,
                              const UpdateMetadataOptions& options,
                              std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr>* records,
-                             bool only_fresh = false);
+                             bool only_fresh = false, uint32_t* call_error = nullptr);
 
 /// Returns those of the works that are under review; nothing when the request fails.
 std::optional<std::set<OrvaSpaceWorkID>> QueryWorksInCheck(const WorkCaller& caller,
@@ -69,6 +69,8 @@ std::optional<::orva::SpaceWorkItem> QueryRecordInCheck(const WorkCaller& caller
 /// Must be called when changes of this process to a work are under review. The record may change at
 /// any moment then, so it isn't cached until the review has ended.
 void NoteCheck(OrvaID player, OrvaSpaceWorkID work);
+/// Whether that was called, and nobody has heard of the end of the review yet.
+bool IsCheckNoted(OrvaSpaceWorkID work);
 
 /// Returns the works under review that the platform's client has listed.
 std::set<OrvaSpaceWorkID> LoadInCheckQueryList(OrvaID player, OrvaGameID game);

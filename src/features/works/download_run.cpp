@@ -11,6 +11,7 @@
 #include "core/sdk_global.h"
 #include "http/http_client.h"
 #include "work_content/local_content.h"
+#include "work_records/work_records.h"
 #include "works/space_work.h"
 
 namespace pelmo {
@@ -63,7 +64,16 @@ bool DownloadRun::Refresh() {
   SpaceWorkProcessErrorCode step = kStepNone;
   SpaceWorkDownloadQos qos;
   const OrvaResult result = work_->UpdateMetadataTask(caller_, "", options, &qos, &step);
+  constexpr uint32_t kFirstHttpError = 1'000'100;  // smaller numbers: no server was reached
+  const bool is_cut_off = OrvaSDKGlobal::Instance().IsPlatformOffline() ||
+                          (qos.call_error != 0 && qos.call_error < kFirstHttpError);
   qos_.Set(std::move(qos));
+  if (result != kSuccess && is_cut_off && IsCheckNoted(work_->GetSpaceWorkID()) &&
+      work_->GetSpaceWorkState() == kOrvaSpaceWorkStateInstalled) {
+    // The record of a work under review isn't cached, so there is none without the servers.
+    InnerComplete({});
+    return false;
+  }
   if (result != kSuccess) {
     ORVA_LOG(kError, "[SpaceWork][UpdateBeforeDownload]update failed or download url is empty \n{}",
              work_->GetItem().ShortDebugString());
@@ -144,12 +154,35 @@ bool DownloadRun::FetchDescription() {
   // number in the downloaded description may be wrong. An older version that the player has chosen
   // gets the number of the latest one.
   download_desc_.internal_version = static_cast<int32_t>(work_->GetItem().version_id());
+  if (!is_save_ && !KeepInstalledContent()) return false;
   if (!WriteTempDescription()) {
     ORVA_LOG(kError, "[SpaceWork][DownloadDescFile]WriteFile file {} failed with {}",
              paths_.temp.desc_file, platform::LastError());
     return Fail(kErrorUserSpaceDescFileInvalid, kStepDescriptionInvalid);
   }
   return Proceeds();
+}
+
+/// Keeps the installed files when they are those of the version, or of an upload from the work's
+/// own folder. Only the preview may be missing then. Returns false when the run has ended.
+///
+/// A review may refuse a version, and the next one gets the same number. So a version under review
+/// is installed without a number, and an upload keeps the number that `UploadRun` has given it.
+bool DownloadRun::KeepInstalledContent() {
+  ContentDescription installed;
+  ParseDescriptionJsonFile(paths_.formal.desc_file, &installed);
+  const bool is_reviewed =
+      LoadInCheckQueryList(work_->player(), work_->game()).contains(work_->GetSpaceWorkID());
+  const bool is_current = installed.internal_version == download_desc_.internal_version ||
+                          (is_reviewed && installed.root_dir == download_desc_.root_dir);
+  if (is_reviewed) download_desc_.internal_version = is_current ? installed.internal_version : -1;
+  SpaceWorkLocalPaths content = paths_.formal;
+  const std::string preview = std::exchange(content.preview_file, "");
+  if (!is_current || !QuickCheckFormalContent(installed, content)) return true;
+  download_desc_ = std::move(installed);
+  if (!preview.empty() && !Common::FileExists(preview)) return true;
+  InnerComplete({});
+  return false;
 }
 
 bool DownloadRun::WriteTempDescription() {

@@ -53,6 +53,7 @@ class DownloadRun final : public SyncRun, public INamedPipeListener {
   bool Refresh();
   bool FindSource();
   bool FetchDescription();
+  bool KeepInstalledContent();
   bool LookWhatDiffers();
   bool RequestFiles();
   void Replace();

@@ -107,7 +107,8 @@ OrvaResult SpaceWork::QueryItem(const WorkCaller& caller, const UpdateMetaIntern
                                 SpaceWorkDownloadQos* qos, SpaceWorkProcessErrorCode* step) {
   const OrvaSpaceWorkID id = GetSpaceWorkID();
   std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr> records;
-  const OrvaResult result = UpdateMetadataAll(caller, {id}, options, &records, options.only_fresh);
+  const OrvaResult result = UpdateMetadataAll(caller, {id}, options, &records, options.only_fresh,
+                                              qos != nullptr ? &qos->call_error : nullptr);
   if (result != kSuccess) return result;
   const auto found = records.find(id);
   if (found == records.end() || !found->second) {

@@ -72,6 +72,7 @@ SpaceWorkEdits SpaceWork::TakeEdits() {
   sent_.With([&](SpaceWorkEdits& sent) {
     taken.AddMissing(sent);
     sent = taken;
+    if (!sent.known_version) sent.known_version = GetItem().version_id();
   });
   return taken;
 }

@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "base/common.h"
+#include "base/folder_tree.h"
 #include "base/log.h"
 #include "codec/json.h"
 #include "http/http_client.h"
@@ -43,6 +44,17 @@ uint32_t RandomNumber() {
 
 /// The path of the file with the names of begun folders, one in each line.
 std::string NoteOfFolders(const SpaceWork& work) { return work.GetPaths().folder + "upload_dir"; }
+/// The same file after a successful upload: it tells which version this machine has uploaded.
+std::string NoteOfSuccess(const SpaceWork& work) { return NoteOfFolders(work) + "_done"; }
+
+std::vector<std::string> ReadFolders(const std::string& note) {
+  const std::string text = Common::ReadFileToString(note);
+  std::vector<std::string> folders;
+  for (std::string_view folder : platform::Split(text, '\n')) {
+    if (!folder.empty()) folders.emplace_back(folder);
+  }
+  return folders;
+}
 
 }  // namespace
 
@@ -68,15 +80,17 @@ OrvaResult MapUploaderError(uint32_t code) {
 }
 
 std::vector<std::string> UploadRun::BegunFolders() const {
-  const std::string text = Common::ReadFileToString(NoteOfFolders(*work_));
-  std::vector<std::string> folders;
-  for (std::string_view folder : platform::Split(text, '\n')) {
-    if (!folder.empty()) folders.emplace_back(folder);
-  }
-  return folders;
+  return ReadFolders(NoteOfFolders(*work_));
 }
 
-void UploadRun::ForgetBegunFolders() const { platform::DeleteFile(NoteOfFolders(*work_)); }
+bool UploadRun::IsFromHere(const ContentDescription& stored) const {
+  return std::ranges::count(BegunFolders(), stored.root_dir) != 0 ||
+         std::ranges::count(ReadFolders(NoteOfSuccess(*work_)), stored.root_dir) != 0;
+}
+
+void UploadRun::NoteSuccess() const {
+  platform::MoveFile(NoteOfFolders(*work_), NoteOfSuccess(*work_));
+}
 
 std::string UploadRun::ChooseRootDir() const {
   const std::string version = fmt::format("content_{}/", context_.next_version);
@@ -91,17 +105,27 @@ std::string UploadRun::ChooseRootDir() const {
   return chosen;
 }
 
-/// False when a link to installed files leads nowhere: their disk may not be plugged in. A new
-/// version without these files would delete them on all other machines.
-bool UploadRun::HasReachableFiles() const {
-  const ContentFiles installed = GetInstalledFiles(work_->GetPaths().formal);
+/// Fails when a link to files of the current version leads nowhere: their disk may not be plugged
+/// in. A new version without these files would delete them on all other machines.
+OrvaResult UploadRun::CheckLinks() const {
+  ContentFiles current;
+  if (work_->type() == kOrvaSpaceWorkTypeGameSave) {
+    current = GetInstalledFiles(work_->GetPaths().formal);
+  } else if (context_.current_version != 0 &&
+             !ReadFolderTree(platform::PathText::AsSpelt(edits_.content_folder))
+                  .lost_links.empty()) {
+    auto stored = FetchDescription(item_);  // this machine may have never installed the work
+    if (!stored) return kErrorUserSpaceUpdateFailedWhenUploading;
+    current = std::move(stored->files);
+  }
   for (const std::string& folder : {edits_.content_folder, edits_.content_base_dir}) {
-    const std::string link = folder.empty() ? "" : FindLostLink(installed, folder + '/');
+    const std::string link = folder.empty() ? "" : FindLostLink(current, folder + '/');
     if (!link.empty()) {
-      return ORVA_FAIL(false, "[SpaceWork][GenerateUploadDescFile]the link {} leads nowhere", link);
+      return ORVA_FAIL(kErrorUserSpaceReadFileFailed,
+                       "[SpaceWork][GenerateUploadDescFile]the link {} leads nowhere", link);
     }
   }
-  return true;
+  return kSuccess;
 }
 
 OrvaResult UploadRun::GenerateUploadDescFile(SpaceWorkProcessErrorCode* step) {
@@ -116,7 +140,7 @@ OrvaResult UploadRun::GenerateUploadDescFile(SpaceWorkProcessErrorCode* step) {
   upload_desc_.root_dir = ChooseRootDir();
   ORVA_LOG(kTrace, "[SpaceWork][GenerateUploadDescFile]Parse content");
   const std::stop_token stop = stop_.get_token();
-  if (!HasReachableFiles()) return kErrorUserSpaceReadFileFailed;
+  if (const OrvaResult result = CheckLinks(); result != kSuccess) return result;
   if (!edits_.content_folder.empty()) {
     // The chosen folder may contain the folder with all works of the player.
     const ContentFileLimits limits{.left_out = platform::RealPath(work_->GetWorksFolder()),
@@ -159,11 +183,8 @@ bool UploadRun::UploadNewVersionFiles() {
   return Fail(result);
 }
 
-/// Checks whether an earlier upload has stored the same content, and only its last answer was lost.
-/// If the player has changed the files since, they are uploaded as another version with the same
-/// name.
-bool UploadRun::LookForStoredContent() {
-  const ::orva::SpaceWorkItem& record = reviewed_ ? *reviewed_ : item_;
+std::optional<ContentDescription> UploadRun::FetchDescription(
+    const ::orva::SpaceWorkItem& record) const {
   const auto ticket = GetTicket(caller_, record.sw_id(), record.bucket_name(), SignType::kRead);
   HttpClientResponse response;
   Json::Value value;
@@ -176,17 +197,25 @@ bool UploadRun::LookForStoredContent() {
       !ParseJsonString(response.body, &value) || !value.isObject() ||
       !ParseDescFromJson(value, &stored)) {
     ORVA_LOG(kError, "[SpaceWork][UploadNewVersionFiles]nobody knows what the version holds");
-    return Fail(kErrorUserSpaceUpdateFailedWhenUploading);
+    return std::nullopt;
   }
-  if (std::ranges::count(BegunFolders(), stored.root_dir) == 0) {
-    if (reviewed_) return RefuseWhileReviewed();
-    ORVA_LOG(kError, "[SpaceWork][UploadNewVersionFiles]version exist");
-    return Fail(kErrorUserSpaceVersionOccupied);
+  return stored;
+}
+
+/// Checks whether an earlier upload has stored the same content, and only its last answer was lost.
+/// If the player has changed the files since, they are uploaded as another version with the same
+/// name.
+bool UploadRun::LookForStoredContent() {
+  const auto stored = FetchDescription(reviewed_ ? *reviewed_ : item_);
+  if (!stored) return Fail(kErrorUserSpaceUpdateFailedWhenUploading);
+  if (std::ranges::count(BegunFolders(), stored->root_dir) == 0) {
+    return reviewed_ ? RefuseWhileReviewed() : RefuseVersion();
   }
   ContentDescription wanted = upload_desc_;
-  wanted.root_dir = stored.root_dir;
-  wanted.internal_version = stored.internal_version;
-  is_content_stored_ = DescToText(wanted) == response.body;
+  wanted.root_dir = stored->root_dir;
+  wanted.internal_version = stored->internal_version;
+  is_content_stored_ = DescToText(wanted) == DescToText(*stored);
+  if (is_content_stored_) upload_desc_ = std::move(wanted);
   return is_content_stored_ || !reviewed_ || RefuseWhileReviewed();
 }
 
@@ -224,6 +253,13 @@ OrvaResult UploadRun::UploadContents() {
 
 OrvaResult UploadRun::CheckCurrentVersion() {
   const OrvaSpaceWorkID id = work_->GetSpaceWorkID();
+  if (work_->type() != kOrvaSpaceWorkTypeGameSave) {
+    // The next version's description may belong to another machine's upload, which is checked now.
+    const auto in_check =
+        QueryWorksInCheck(caller_, {id}, "[SpaceWork][UploadContents]QueryInCheckStatusRequest");
+    if (!in_check && MayBeReviewed()) return kErrorUserSpaceUpdateFailedWhenUploading;
+    if (in_check && in_check->contains(id)) return kErrorUserSpaceItemInReview;
+  }
   RemoveMetadataCache(work_->player(), id);
   std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr> records;
   UpdateMetadataAll(caller_, {id}, {.with_detail = false}, &records);

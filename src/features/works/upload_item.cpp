@@ -108,18 +108,22 @@ bool UploadRun::SendEdit(const char* name) {
   return true;
 }
 
-/// Whether the changes under review are the same as those of this upload.
-bool UploadRun::IsAlreadyReviewed() const {
-  ::orva::SpaceWorkItem wanted = *reviewed_;
+bool UploadRun::IsStoredIn(const ::orva::SpaceWorkItem& record) const {
+  ::orva::SpaceWorkItem wanted = record;
   FillItem(&wanted, false);
   StripSingleDefaultElements(&wanted);
-  return wanted.SerializeAsString() == reviewed_->SerializeAsString();
+  return wanted.SerializeAsString() == record.SerializeAsString();
 }
 
 bool UploadRun::SendRecord() {
   if (reviewed_) {
     NoteCheck(work_->player(), item_.sw_id());
-    return IsAlreadyReviewed() || RefuseWhileReviewed();
+    return IsStoredIn(*reviewed_) || RefuseWhileReviewed();
+  }
+  if (must_be_stored_) {
+    if (!IsStoredIn(item_)) return RefuseVersion();
+    ApplyEditedItem();
+    return true;
   }
   const Method method = ChooseMethod();
   FillItem(&item_, false);

@@ -56,7 +56,8 @@ bool UploadRun::Prepare() {
     return Fail(kErrorUserSpaceNoVersionForContent);
   }
   is_new_ = work_->GetSpaceWorkID() == 0;
-  return is_new_ ? Create() : FetchRecord() && CheckPermission() && CheckReview();
+  return is_new_ ? Create()
+                 : FetchRecord() && CheckPermission() && CheckReview() && CheckOldContent();
 }
 
 bool UploadRun::Create() {
@@ -132,10 +133,9 @@ bool UploadRun::CheckPermission() {
   const bool is_named_so = item_.version_id() != 0 && edits_.Has(ChangeMark::kVersion) &&
                            item_.version() == edits_.version;
   repeats_version_ = is_named_so && MayHaveBeenStored();
-  if (is_overtaken || (is_named_so && !repeats_version_)) {
-    ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]version exist");
-    return Fail(kErrorUserSpaceVersionOccupied);
-  }
+  // Without new content, the upload succeeds if the record already has all changes.
+  must_be_stored_ = is_named_so && !repeats_version_;
+  if (is_overtaken || (must_be_stored_ && HasContent())) return RefuseVersion();
   const int32_t level = edits_.Has(ChangeMark::kShareLevel)
                             ? static_cast<int32_t>(edits_.share_level)
                             : static_cast<int32_t>(item_.share_level());
@@ -158,18 +158,31 @@ bool UploadRun::CheckReview() {
   const OrvaSpaceWorkID id = work_->GetSpaceWorkID();
   const auto in_check =
       QueryWorksInCheck(caller_, {id}, "[SpaceWork][UploadThreadProc]QueryInCheckStatusRequest");
-  if (!in_check) {
-    // Files must not change during their review.
-    const bool was_to_be_seen =
-        edits_.share_level != kOrvaSpaceWorkShareLevelPrivate && MayHaveBeenStored();
-    const bool may_be_reviewed =
-        HasContent() &&
-        (item_.share_level() != ::orva::SPACE_WORK_SHARE_LEVEL_PRIVATE || was_to_be_seen);
-    return !may_be_reviewed || Fail(kErrorUserSpaceUpdateFailedWhenUploading);
-  }
+  if (!in_check) return !MayBeReviewed() || Fail(kErrorUserSpaceUpdateFailedWhenUploading);
   if (!in_check->contains(id)) return true;
-  if (MayHaveBeenStored()) reviewed_ = QueryRecordInCheck(caller_, item_);
+  if (!HasContent() || MayHaveBeenStored()) reviewed_ = QueryRecordInCheck(caller_, item_);
   return reviewed_ ? Proceeds() : RefuseWhileReviewed();
+}
+
+/// Whether the files of the work may be under review. They must not change meanwhile.
+bool UploadRun::MayBeReviewed() const {
+  return HasContent() && (item_.share_level() != ::orva::SPACE_WORK_SHARE_LEVEL_PRIVATE ||
+                          edits_.share_level != kOrvaSpaceWorkShareLevelPrivate);
+}
+
+/// Content that has come back after a failed upload must not replace what another machine has
+/// uploaded since.
+bool UploadRun::CheckOldContent() {
+  const bool is_newest = !edits_.known_version || item_.version_id() <= *edits_.known_version;
+  if (is_newest || reviewed_) return true;
+  const auto current = FetchDescription(item_);
+  if (!current) return Fail(kErrorUserSpaceUpdateFailedWhenUploading);
+  return IsFromHere(*current) || RefuseVersion();
+}
+
+bool UploadRun::RefuseVersion() {
+  ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]version exist");
+  return Fail(kErrorUserSpaceVersionOccupied);
 }
 
 bool UploadRun::RefuseWhileReviewed() {
@@ -197,13 +210,24 @@ bool UploadRun::GetTickets() {
 }
 
 void UploadRun::Finish() {
-  // The game may have changed its saves during the upload. The description lists the uploaded
-  // files, so that changed ones are found.
-  if (HasContent() && work_->type() == kOrvaSpaceWorkTypeGameSave) {
-    RewriteFormalContent(work_->GetPaths().formal, upload_desc_);
+  if (edits_.Has(ChangeMark::kContent)) {
+    DescribeInstalledContent();
+    NoteSuccess();
   }
-  if (edits_.Has(ChangeMark::kContent)) ForgetBegunFolders();
   InnerComplete({});
+}
+
+/// The game may have changed its files during the upload. The description lists the uploaded ones,
+/// so that changed ones are found.
+void UploadRun::DescribeInstalledContent() {
+  const SpaceWorkLocalPaths formal = work_->GetPaths().formal;
+  if (work_->type() != kOrvaSpaceWorkTypeGameSave) {
+    if (platform::RealPath(edits_.content_folder) != platform::RealPath(formal.content_dir)) return;
+    // A review may refuse the version. With the number of the version before it, the files stay
+    // until a newer version is accepted.
+    --upload_desc_.internal_version;
+  }
+  RewriteFormalContent(formal, upload_desc_);
 }
 
 void UploadRun::OnProgress(uint64_t total, uint64_t stored, void* /*context*/) {

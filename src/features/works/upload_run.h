@@ -50,13 +50,17 @@ class UploadRun final : public SyncRun, public NimListener {
   bool FetchRecord();
   bool CheckPermission();
   bool CheckReview();
+  bool CheckOldContent();
   bool MayHaveBeenStored() const;
+  bool MayBeReviewed() const;
   bool RefuseWhileReviewed();
+  bool RefuseVersion();
   bool GetTickets();
   bool UploadNewVersionFiles();
   bool UploadPreviews();
   bool SendRecord();
   void Finish();
+  void DescribeInstalledContent();
 
   // Content (upload_contents.cpp).
   bool HasContent() const { return edits_.Has(ChangeMark::kContent) && !is_content_stored_; }
@@ -66,10 +70,14 @@ class UploadRun final : public SyncRun, public NimListener {
   /// The folders in the store that failed uploads of this machine have used since the last
   /// successful one.
   std::vector<std::string> BegunFolders() const;
-  void ForgetBegunFolders() const;
+  /// Whether this machine has uploaded the version: in its last successful upload, or in one since.
+  bool IsFromHere(const ContentDescription& stored) const;
+  void NoteSuccess() const;
   std::string ChooseRootDir() const;
-  bool HasReachableFiles() const;
+  OrvaResult CheckLinks() const;
   OrvaResult GenerateUploadDescFile(SpaceWorkProcessErrorCode* step);
+  /// Reads the description of a record's version from the store; nothing when that fails.
+  std::optional<ContentDescription> FetchDescription(const ::orva::SpaceWorkItem& record) const;
   bool LookForStoredContent();
   OrvaResult UploadContents();
   OrvaResult UploadOnePreview(const std::string& path, std::string* url);
@@ -93,7 +101,8 @@ class UploadRun final : public SyncRun, public NimListener {
   template <class Request, class Response>
   bool SendEdit(const char* name);
   void ApplyEditedItem();
-  bool IsAlreadyReviewed() const;
+  /// Whether the record already has the changes.
+  bool IsStoredIn(const ::orva::SpaceWorkItem& record) const;
 
   void OnProgress(uint64_t total, uint64_t stored, void* context) override;
   bool GetNewTicket(std::string* ticket, void* context) override;
@@ -104,6 +113,7 @@ class UploadRun final : public SyncRun, public NimListener {
   // These are set when an earlier upload may have succeeded without getting its last answer.
   bool repeats_version_ = false;                   // the record already has this version
   bool is_content_stored_ = false;                 // the version has the same files
+  bool must_be_stored_ = false;                    // the record may only have them already
   std::optional<::orva::SpaceWorkItem> reviewed_;  // the record that is under review
 
   ::orva::SpaceWorkItem item_;  // the new record

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <deque>
+#include <filesystem>
 
 #include "base/common.h"
 #include "core/sdk_global.h"
@@ -190,6 +191,88 @@ TEST_F(RepeatedUpload, BringsWhatHasChangedSinceTheAnswerWasLost) {
   EXPECT_EQ(Fetch(id, "a"), "another lake");
   SetAll(*later, "1.1", kOrvaSpaceWorkShareLevelPrivate);
   EXPECT_EQ(Sync(*later), kErrorUserSpaceVersionOccupied);
+}
+
+TEST_F(RepeatedUpload, DoesNotBuryWhatAnotherMachineHasUploaded) {
+  const Work ours = Open("pc", 0);
+  SetAll(*ours, "1.0", kOrvaSpaceWorkShareLevelPrivate);
+  ASSERT_EQ(Sync(*ours), kSuccess);
+  const OrvaSpaceWorkID id = ours->GetSpaceWorkID();
+  SetAll(*ours, "1.1", kOrvaSpaceWorkShareLevelPrivate);
+  EXPECT_NE(SyncWith(kCuts[0], *ours), kSuccess);
+
+  const Work theirs = Open("laptop", id);
+  Write("level/a", "three evenings");
+  SetAll(*theirs, "1.2", kOrvaSpaceWorkShareLevelPrivate);
+  ASSERT_EQ(Sync(*theirs), kSuccess);
+  EXPECT_EQ(Sync(*ours), kErrorUserSpaceVersionOccupied);
+  EXPECT_EQ(Record(id).version(), "1.2");
+  SetAll(*ours, "1.3", kOrvaSpaceWorkShareLevelPrivate);
+  EXPECT_EQ(Sync(*ours), kSuccess) << "the player wants it so";
+}
+
+TEST_F(RepeatedUpload, OfANameSucceedsWhenTheServersHaveIt) {
+  const Work first = Open("pc", 0);
+  SetAll(*first, "1.0", kOrvaSpaceWorkShareLevelPrivate);
+  ASSERT_EQ(Sync(*first), kSuccess);
+  first->SetVersion("1.1");
+  first->SetName("lake");
+  EXPECT_NE(SyncWith(kCuts[4], *first), kSuccess);
+  const Work later = Open("pc", first->GetSpaceWorkID());
+  for (const auto& [name, result] :
+       {std::pair("lake", kSuccess), std::pair("hill", kErrorUserSpaceVersionOccupied)}) {
+    later->SetVersion("1.1");
+    later->SetName(name);
+    EXPECT_EQ(Sync(*later), result) << name;
+  }
+}
+
+TEST_F(RepeatedUpload, FromTheWorksOwnFolderStaysThereWhileItIsChecked) {
+  const Work work = Open("pc", 0);
+  SetAll(*work, "1.0", kOrvaSpaceWorkShareLevelPrivate);
+  ASSERT_EQ(Sync(*work), kSuccess);
+  ASSERT_EQ(Sync(*work), kSuccess);
+  OrvaBaseString folder;
+  work->GetWorkLocalFolder(&folder);
+  const std::string file = folder.text() + std::string("a");
+  ASSERT_TRUE(platform::ReplaceFile(file, "an evening's work"));
+  SetAll(*work, "1.1", kOrvaSpaceWorkShareLevelPublic);
+  work->SetContentFromFolder(folder);
+  ASSERT_EQ(Sync(*work), kSuccess);
+  EXPECT_EQ(Sync(*work), kSuccess);
+  EXPECT_EQ(SyncWith(R"({"do": "refuse", "path": "/"})", *work), kSuccess) << "without a network";
+  EXPECT_EQ(Common::ReadFileToString(file), "an evening's work");
+}
+
+TEST_F(RepeatedUpload, FailsWithoutTheDiskOfFilesThatOthersHave) {
+  Write("disk/map", "the sea");
+  std::filesystem::create_directory_symlink(platform::SystemPath(folder_ / "disk"),
+                                            platform::SystemPath(folder_ / "level/maps"));
+  const Work work = Open("pc", 0);
+  SetAll(*work, "1.0", kOrvaSpaceWorkShareLevelPrivate);
+  ASSERT_EQ(Sync(*work), kSuccess);
+  ASSERT_TRUE(platform::MoveFile(folder_ / "disk", folder_ / "unplugged"));
+  SetAll(*work, "1.1", kOrvaSpaceWorkShareLevelPrivate);
+  EXPECT_EQ(Sync(*work), kErrorUserSpaceReadFileFailed);
+  ASSERT_TRUE(platform::MoveFile(folder_ / "unplugged", folder_ / "disk"));
+  EXPECT_EQ(Sync(*work), kSuccess);
+}
+
+TEST_F(RepeatedUpload, LeavesTheDescriptionOfAVersionThatIsCheckedByNow) {
+  const Work work = Open("pc", 0);
+  SetAll(*work, "1.0", kOrvaSpaceWorkShareLevelPrivate);
+  ASSERT_EQ(Sync(*work), kSuccess);
+  const std::string id = std::to_string(work->GetSpaceWorkID());
+  const std::pair<std::string, OrvaResult> cases[] = {
+      {R"("answer", "answer": {"retcode": 0, "in_check_items": [{"check_status": 0, "sw_id": )" +
+           id + "}]}",
+       kErrorUserSpaceItemInReview},
+      {R"("refuse")", kErrorUserSpaceUpdateFailedWhenUploading}};
+  for (const auto& [fault, result] : cases) {
+    SetAll(*work, "1.1", kOrvaSpaceWorkShareLevelPublic);
+    const std::string place = R"(, "path": "QueryInCheckStatus", "after": 1})";
+    EXPECT_EQ(SyncWith(R"({"do": )" + fault + place, *work), result);
+  }
 }
 
 TEST_F(RepeatedUpload, OfANewWorkSendsOnlyTheSlicesThatAreMissing) {

@@ -40,7 +40,10 @@ void SpaceWorkEdits::AddMissing(const SpaceWorkEdits& earlier) {
   if (is_missing(ChangeMark::kAdditionalPreviews)) {
     additional_previews = earlier.additional_previews;
   }
-  if (is_missing(ChangeMark::kContent)) content_files = earlier.content_files;
+  if (is_missing(ChangeMark::kContent)) {
+    content_files = earlier.content_files;
+    known_version = earlier.known_version;
+  }
   if (is_missing(ChangeMark::kAssociatedWorks)) associated_works = earlier.associated_works;
 
   for (const std::string& key : earlier.removed_metadata_keys) {

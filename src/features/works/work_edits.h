@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -50,6 +51,9 @@ struct SpaceWorkEdits {
   std::string content_folder;
   std::string content_base_dir;
   std::set<std::string> content_files;
+  /// Of content that has come back after a failed upload: the version that the game knew when it
+  /// was first sent; 0 for none.
+  std::optional<uint32_t> known_version;
 
   bool Has(ChangeMark mark) const { return marks.contains(mark); }
 
