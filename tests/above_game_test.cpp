@@ -416,6 +416,19 @@ TEST_F(AboveGame, TextWindowsGoWithTheGameThatHasAskedForThem) {
   EXPECT_TRUE(PumpUntil([] { return !IsSeen("Enter text"); }, OrvaFireEvents));
 }
 
+TEST_F(AboveGame, TextsTooLongForTheOverlayGoToThePlatformsProgram) {
+  GameMessage shows = TextRequest(), hides = TextRequest();
+  shows.mutable_show_soft_keyboard()->set_original_text(std::string(2048, 'x'));
+  hides.mutable_show_soft_keyboard()->set_is_show(0);
+  for (const GameMessage& request : {shows, hides}) {
+    const size_t before = platform_->Output().size();
+    Send(request);
+    EXPECT_TRUE(PumpUntil(
+        [&] { return platform_->Output().find("heard 1026", before) != std::string::npos; },
+        OrvaFireEvents));
+  }
+}
+
 TEST_F(AboveGame, CandidatesStandWhereTheGameWantsThem) {
   GameMessage place;
   place.set_cmd(ORVA_GT_SET_CANDIDATELIST_WINDOW_POSITION);

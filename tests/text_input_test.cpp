@@ -389,13 +389,12 @@ TEST_F(TextInput, GivesThePlayerBackWhatWasChosenBefore) {
 }
 
 TEST_F(TextInput, AsksThePlatformForAWindowAndTakesWhatStandsInIt) {
-  EXPECT_EQ(helper_.ShowTextInputWindow({.content = std::string(2048, 'x').c_str()}),
-            kErrorInvalidParam);
   ASSERT_EQ(helper_.ShowTextInputWindow({.content = "nothing"}), kSuccess);
   EXPECT_TRUE(Until([] { return !OrvaImeInput::Instance().is_enabled(); }))
       << "the game has its keys back";
-  ASSERT_EQ(helper_.ShowTextInputWindow({.content = "Grüße"}), kSuccess);
-  ASSERT_TRUE(Until([] { return platform_program->Heard("original_text"); }));
+  const std::string letter = "Grüße! " + std::string(3000, 'x');
+  ASSERT_EQ(helper_.ShowTextInputWindow({.content = letter.c_str()}), kSuccess);
+  ASSERT_TRUE(Until([] { return platform_program->Heard("xxx"); }));
   EXPECT_TRUE(Until([this] { return helper_.EnableMultiLanguagesInput(false, {}) != kSuccess; }))
       << "it is shown, and needs the input method";
   platform_program->Say("write 你好");

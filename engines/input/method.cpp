@@ -310,6 +310,7 @@ void Method::Choose(const std::string& engine) {
 
 /// One choice at a time: IBus may carry out the last but one of several as the last.
 void Method::CarryOutChoice() {
+  if (!ibus_bus_is_connected(bus_)) return choice_.clear();  // IBus would never answer
   open_choice_ = choice_;
   const auto on_end = +[](GObject* bus, GAsyncResult* result, gpointer data) {
     auto* self = static_cast<Method*>(data);

@@ -41,9 +41,9 @@ struct OrvaTextInputWindowOption {
   bool show_password_input = false;  // shows dots
   bool enable_multi_line_edit = false;
   bool auto_cancel = false;
-  OrvaBaseString tips_text;  // says what to write; 2,047 bytes at most
+  OrvaBaseString tips_text;  // says what to write
   OrvaBaseString description;
-  OrvaBaseString content;  // stands there at first; 2,047 bytes at most
+  OrvaBaseString content;  // stands there at first; the overlay takes 2,047 bytes at most
   bool min_window = false;
   std::int32_t left = 0, top = 0;
 };
@@ -64,7 +64,6 @@ class OrvaTextInputHelper {
   /// Takes the platform's client, and the game's own window must have the keyboard. Nothing tells
   /// the game that the window has closed: `GetTextInputContent` stays empty while the window is
   /// open, and also when the player has cancelled it, or when the platform can't show it.
-  /// `kErrorInvalidParam` for a text that is too long.
   virtual OrvaResult ShowTextInputWindow(const OrvaTextInputWindowOption& option) = 0;
   /// What the player has written into that window; empty until he has confirmed it.
   virtual void GetTextInputContent(OrvaBaseString* content) = 0;

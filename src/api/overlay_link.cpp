@@ -255,16 +255,15 @@ bool OverlayLink::Ask(uint32_t pipe_id, OrvaGameID game_id, GameMessage request)
 bool OverlayLink::AskForText(uint32_t pipe_id, OrvaGameID game_id, const GameMessage& request) {
   const bool is_sent = Forward(game_id, request);
   text_requests_.erase(game_id);
-  if (request.show_soft_keyboard().is_show() == 0) {
-    const bool was_there = text_windows_.erase(game_id) != 0;
-    if (was_there && !is_sent) left_text_windows_.insert(game_id);
-    return is_sent || was_there;
-  }
-  if (is_sent) {  // the new window takes the place of an older one
+  const bool is_show = request.show_soft_keyboard().is_show() != 0;
+  if (is_show && is_sent) {  // the new window takes the place of an older one
     text_windows_[game_id] = pipe_id;
     left_text_windows_.erase(game_id);
+    return true;
   }
-  return is_sent;
+  const bool was_there = text_windows_.erase(game_id) != 0;
+  if (was_there && !is_sent) left_text_windows_.insert(game_id);
+  return was_there && !is_show;  // else the platform's program has the window, or may open it
 }
 
 bool OverlayLink::AskForPage(uint32_t pipe_id, OrvaGameID game_id, uint32_t number,

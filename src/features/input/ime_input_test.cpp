@@ -2,14 +2,20 @@
 
 #include <gmock/gmock.h>
 
+#include "base/common.h"
+#include "base/log.h"
 #include "codec/json.h"
+#include "input/text_input.h"
 #include "orva/callback_mgr.h"
-#include "orva/text_input.h"
+#include "platform/process_testing.h"
+#include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 
 namespace pelmo {
 
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using ::testing::IsEmpty;
+using ::testing::Not;
 
 /// The input method is played by the tests.
 class ImeInputTest : public testing::Test, public IOrvaEvent {
@@ -84,7 +90,7 @@ TEST_F(ImeInputTest, TellsOlderSystemsWhenTheCompositionItselfBegins) {
   EXPECT_THAT(Frame({kComposition}), ElementsAre("1"));
   EXPECT_EQ(Frame({kCandidates}).size(), 1u);
   EXPECT_THAT(Frame({R"({"event": "composition", "text": "nih"})"}),
-              ElementsAre(::testing::HasSubstr(R"("composition_text":"nih")")));
+              ElementsAre(HasSubstr(R"("composition_text":"nih")")));
   EXPECT_THAT(Frame({kNoComposition, kNoCandidates}), ElementsAre("3"));
 }
 
@@ -100,6 +106,28 @@ TEST_F(ImeInputTest, ShowsThePageOfTheCursor) {
     EXPECT_EQ(PageLength(c.count, c.page_size, c.cursor, &first), c.length) << c.count;
     EXPECT_EQ(first, c.first);
   }
+}
+
+TEST_F(ImeInputTest, KeepsWhatThePlayerWritesOutOfTheLog) {
+  const platform::TestFolder folder;
+  ASSERT_TRUE(logger::Instance().Init({.name = "test", .folder = folder.path(), .encrypt = false}));
+  logger::Instance().SetFileLevel(kTrace);
+  OrvaIMEHelperImpl& helper = OrvaIMEHelperImpl::Instance();
+  helper.ShowTextInputWindow({.content = "你好"});
+  ::orva::orva_game_protocol::OrvaGameMessage shown;
+  shown.set_cmd(::orva::orva_game_protocol::ORVA_TG_CROSS_SHOW_SOFT_KEYBOARD_RESULT);
+  shown.mutable_show_soft_keyboard_response()->set_result(0);
+  helper.OnPlatformPackage(shown);
+  Frame({kComposition, kCandidates});
+  helper.SyncGameInputLanguageSelectResultToPlatForm(1, "你好");
+  helper.OnPlatformGone();
+  logger::Instance().Stop();
+
+  const std::string log = Common::ReadFileToString(logger::Instance().LogFilePath());
+  for (const char* text : {"content= ***", "candidate_list_json:***", "select_result:***"}) {
+    EXPECT_THAT(log, HasSubstr(text));
+  }
+  EXPECT_THAT(log, Not(HasSubstr("你")));
 }
 
 TEST_F(ImeInputTest, PassesOverWhatItCannotRead) {

@@ -21,9 +21,6 @@ namespace {
 
 using namespace ::orva::orva_game_protocol;
 
-/// In bytes: the overlay has room for so many, and the zero at their end.
-constexpr size_t kLongestText = 2047;
-
 /// Of the texts in the platform's window.
 uint32_t WindowLanguage() {
   OrvaBaseString code("en_us");
@@ -81,15 +78,10 @@ OrvaResult OrvaIMEHelperImpl::Send(std::string_view operation, const OrvaGameMes
 OrvaResult OrvaIMEHelperImpl::ShowTextInputWindow(const OrvaTextInputWindowOption& option) {
   ORVA_LOG(kTrace,
            "[OrvaTextInputHelper]ShowTextInputWindow, optionsshow_password_input = [{:d}], "
-           "enable_multi_line_edit = [{:d}], auto_cancel = [{:d}]description = {}, content= {}, "
+           "enable_multi_line_edit = [{:d}], auto_cancel = [{:d}]description = {}, content= ***, "
            "min_window={:d}, left={}, top= {}",
            option.show_password_input, option.enable_multi_line_edit, option.auto_cancel,
-           option.description, option.show_password_input ? "***" : option.content.text(),
-           option.min_window, option.left, option.top);
-  if (option.content.length() > kLongestText || option.tips_text.length() > kLongestText) {
-    return ORVA_FAIL(kErrorInvalidParam,
-                     "[OrvaTextInputHelper]ShowTextInputWindow, the text is too long");
-  }
+           option.description, option.min_window, option.left, option.top);
   if (!OrvaImeInput::Instance().EnableImeInput(true, platform::ForegroundWindow())) {
     return ORVA_FAIL(kFailure, "[OrvaTextInputHelper]ShowTextInputWindow, EnableImeInput failed");
   }
@@ -102,7 +94,6 @@ OrvaResult OrvaIMEHelperImpl::ShowTextInputWindow(const OrvaTextInputWindowOptio
     EndCapture();
     return kFailure;
   }
-  is_password_ = option.show_password_input;
   content_.clear();
   return kSuccess;
 }
@@ -192,8 +183,8 @@ void OrvaIMEHelperImpl::SyncGameInputLanguageCandidateListToPlatForm(uint32_t la
   const std::string text = JsonValueToString(document);
   ORVA_LOG(kTrace,
            "[OrvaTextInputHelper]SyncGameInputLanguageCandidateListToPlatForm, language_id:{:x}, "
-           "candidate_list_json:{}",
-           language_id, ForLog(text));
+           "candidate_list_json:***",
+           language_id);
   OrvaGameMessage package;
   package.set_cmd(ORVA_GT_INPUT_LANGUAGE_CANDIDATELIST_CHANGED);
   auto& list = *package.mutable_input_language_candidate_list();
@@ -207,8 +198,8 @@ void OrvaIMEHelperImpl::SyncGameInputLanguageSelectResultToPlatForm(uint32_t lan
                                                                     const std::string& text) {
   ORVA_LOG(kTrace,
            "[OrvaTextInputHelper]SyncGameInputLanguageSelectResultToPlatForm, call, "
-           "language_id:{}, select_result:{},soft_keyboard_show_:{}, show_orva_ime_window_:{}",
-           language_id, ForLog(text), soft_keyboard_show_, show_orva_ime_window_);
+           "language_id:{}, select_result:***,soft_keyboard_show_:{}, show_orva_ime_window_:{}",
+           language_id, soft_keyboard_show_, show_orva_ime_window_);
   if (candidate_list_enabled_) {
     auto event = std::make_unique<OrvaIMEHelperTextInputSelectedResult>();
     event->game = CurrentGame();
@@ -267,7 +258,6 @@ void OrvaIMEHelperImpl::ChangeLanguage(uint32_t language_id) {
 
 void OrvaIMEHelperImpl::OnWindowClosed() {
   soft_keyboard_show_ = false;
-  is_password_ = false;
   EndCapture();
 }
 

@@ -48,13 +48,10 @@ class OrvaIMEHelperImpl final : public OrvaIMEHelper {
   void ChangeLanguage(uint32_t language_id);
   void OnWindowClosed();
   void EndCapture();
-  /// What the player types may be a password.
-  std::string_view ForLog(std::string_view text) const { return is_password_ ? "***" : text; }
 
   bool candidate_list_enabled_ = false;
   bool soft_keyboard_show_ = false;
   bool show_orva_ime_window_ = true;
-  bool is_password_ = false;
   std::string content_;
 
   bool has_reported_language_ = false;
