@@ -224,13 +224,13 @@ TEST_F(Game, IsNotStoppedByAPageThatAsksThePlayer) {
 
 TEST_F(Game, RefusesWhatAPageMayNotHave) {
   Open(web + "/web/greedy.html");
-  for (const char16_t* wish : {u"place", u"camera", u"mouse", u"drag"}) {
+  for (const char16_t* wish : {u"place", u"camera", u"mouse", u"screen", u"drag"}) {
     page_->AddJsEventListener(wish);
   }
   ASSERT_TRUE(WaitFor("loaded /web/greedy.html"));
   page_->HandleWindowMessage(0x7, 0, 0, 0);
   Click(40, 115);  // which also begins a download
-  for (const char* wish : {"place", "camera", "mouse"}) {
+  for (const char* wish : {"place", "camera", "mouse", "screen"}) {
     EXPECT_TRUE(WaitFor(std::string(wish) + " refused")) << testing::PrintToString(events_);
   }
   constexpr uint32_t kLink = 35 << 16 | 60, kBesideIt = 300 << 16 | 400;
@@ -238,6 +238,22 @@ TEST_F(Game, RefusesWhatAPageMayNotHave) {
   page_->HandleWindowMessage(0x200, 1, kBesideIt, 0);
   EXPECT_TRUE(WaitFor("drag refused"));
   page_->HandleWindowMessage(0x202, 0, kBesideIt, 0);
+}
+
+TEST_F(Game, LeavesAPageWhoseScriptNeverEnds) {
+  const std::u16string shop = Utf8ToWide(web + "/web/shop.html");
+  Open(web + "/web/shop.html");
+  for (const bool goes_back : {true, false}) {
+    ASSERT_TRUE(WaitFor("loaded /web/shop.html"));
+    page_->Navigate(Utf8ToWide(web + "/web/greedy.html").c_str());
+    ASSERT_TRUE(WaitFor("loaded /web/greedy.html"));
+    page_->ExecuteScriptEvent(u"time", u"all");
+    TakeEvents();
+    goes_back ? page_->GoBack() : static_cast<void>(page_->Navigate(shop.c_str()));
+  }
+  EXPECT_TRUE(WaitFor("loaded /web/shop.html"));
+  const std::vector<std::string> events = TakeEvents();
+  EXPECT_EQ(std::ranges::count(events, "error") + std::ranges::count(events, "crashed"), 0);
 }
 
 TEST_F(Game, GivesAndGetsValuesOfAnyLength) {

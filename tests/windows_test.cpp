@@ -54,7 +54,8 @@ class LoginWindow : public testing::Test {
 TEST_F(LoginWindow, BringsWhatThePageSays) {
   Open(web + "/web/index.html");
   ASSERT_TRUE(Act("Sign in to Pelmo",
-                  kAda + "sleep 0.1; " + Picture("sign-in") + "xdotool key Return",
+                  kAda + "xdotool key Tab Tab Return; sleep 0.5; " + Picture("sign-in") +
+                      "xdotool key shift+Tab Return",  // the mail to the helpers changes nothing
                   [&] { return HasAnswered(); }));
   EXPECT_FALSE(result_->cancel);
   EXPECT_FALSE(result_->error);

@@ -68,10 +68,7 @@ gboolean OnPacket(gint, GIOCondition, gpointer) {
   static std::string packet(kLongestPacket, '\0');
   int memory;
   const ssize_t size = Receive(&packet, &memory);
-  if (size < 0) {
-    gtk_main_quit();
-    return G_SOURCE_REMOVE;
-  }
+  if (size < 0) exit(0);  // `gtk_main_quit` would wait for the player to close a dialog
   TakePacket({packet.data(), static_cast<size_t>(size)}, memory);
   if (memory >= 0) close(memory);
   return G_SOURCE_CONTINUE;

@@ -4,6 +4,7 @@
 #include <webkit2/webkit2.h>
 
 #include <algorithm>
+#include <functional>
 #include <string>
 #include <utility>
 
@@ -37,15 +38,32 @@ constexpr const char* kListener = R"(
   });
 )";
 
+/// Refuses the full screen as browsers do. Without this, pages that ask for it would call a
+/// function that is missing.
+constexpr const char* kNoFullScreen = R"(
+  Element.prototype.requestFullscreen = Element.prototype.webkitRequestFullscreen = function () {
+    this.dispatchEvent(new Event('fullscreenerror', {bubbles: true, composed: true}));
+    return Promise.reject(new DOMException('There is no full screen.', 'NotAllowedError'));
+  };
+)";
+
 /// How often a load is repeated. The browser may try to use a connection that was already closed.
 constexpr int kLoadsAgain = 5;
 
 constexpr unsigned kFirstPause = 1, kLongestPause = 16;  // s, before an insistent page loads again
+constexpr unsigned kLongestSilence = 5;                  // s, of a page that is to be left
 
 struct Page {
-  ~Page() { StopWaiting(); }
+  ~Page() {
+    StopWaiting();
+    g_clear_handle_id(&watch, g_source_remove);
+  }
   void StopWaiting() {
     if (timer != 0) g_source_remove(std::exchange(timer, 0));
+  }
+  void AwaitNothing() {
+    asked_for.clear();
+    order = nullptr;
   }
 
   unsigned control;
@@ -59,6 +77,12 @@ struct Page {
   bool has_failed = false;     // WebKit still reports the end of the failed load
   bool error_page_follows = false;
   bool is_error_page = false;
+
+  std::function<void()> order = {};  // repeats the last order to load; null when that has come
+  bool has_started = false;  // the load that was ordered; until then, events are about others
+  bool has_shown = false;    // the process has shown a page, which may hang
+  bool is_silent = false;    // the page hasn't answered yet
+  unsigned watch = 0;        // runs while a page that hangs could prevent the load
 };
 
 Page& StateOf(gpointer view) {
@@ -91,17 +115,28 @@ void SendLoaded(const Page& page, const std::string& address) {
   Send(event);
 }
 
+/// `webkit_web_view_get_uri` returns the next address as soon as it is ordered.
+const char* ShownAddress(WebKitWebView* view) {
+  WebKitBackForwardListItem* shown =
+      webkit_back_forward_list_get_current_item(webkit_web_view_get_back_forward_list(view));
+  return shown != nullptr ? webkit_back_forward_list_item_get_uri(shown) : nullptr;
+}
+
 /// Reports the end of each load, also of one that has failed or was stopped.
 void OnLoad(WebKitWebView* view, WebKitLoadEvent load, gpointer) {
   Page& page = StateOf(view);
-  if (load == WEBKIT_LOAD_COMMITTED) page.asked_for.clear();
+  if (load == WEBKIT_LOAD_COMMITTED) {
+    page.has_shown = true;
+    if (page.has_started) page.AwaitNothing();
+  }
   if (load == WEBKIT_LOAD_STARTED) {
+    page.has_started = true;
     page.is_error_page = std::exchange(page.error_page_follows, false);
   }
   if (load != WEBKIT_LOAD_FINISHED) return;
   if (std::exchange(page.has_failed, false) || page.is_error_page) return;
   page.pause = kFirstPause;
-  const char* address = webkit_web_view_get_uri(view);
+  const char* address = page.has_started ? webkit_web_view_get_uri(view) : ShownAddress(view);
   SendLoaded(page, address != nullptr ? address : "");
 }
 
@@ -126,9 +161,52 @@ bool IsPicture(WebKitWebView* view) {
   return GTK_IS_OFFSCREEN_WINDOW(gtk_widget_get_toplevel(GTK_WIDGET(view)));
 }
 
+/// Asks the page something that any page answers at once unless it hangs.
+void Ask(WebKitWebView* view) {
+  const auto on_answer = +[](GObject* self, GAsyncResult* result, gpointer) {
+    webkit_web_view_can_execute_editing_command_finish(WEBKIT_WEB_VIEW(self), result, nullptr);
+    StateOf(self).is_silent = false;
+  };
+  StateOf(view).is_silent = true;
+  webkit_web_view_can_execute_editing_command(view, WEBKIT_EDITING_COMMAND_COPY, nullptr, on_answer,
+                                              nullptr);
+}
+
+/// Ends the process of a page that hangs, such as one whose script never ends, and repeats the
+/// order to leave the page. The browser would wait for ever.
+gboolean Watch(gpointer widget) {
+  auto* view = WEBKIT_WEB_VIEW(widget);
+  Page& page = StateOf(view);
+  const bool is_closed = !gtk_widget_is_toplevel(gtk_widget_get_toplevel(GTK_WIDGET(view)));
+  const bool is_awaited = !is_closed && page.order && webkit_web_view_is_loading(view);
+  if (is_awaited && !page.is_silent) {
+    Ask(view);
+    return G_SOURCE_CONTINUE;
+  }
+  page.watch = 0;
+  if (is_awaited) {
+    const std::function<void()> order = page.order;
+    webkit_web_view_terminate_web_process(view);
+    order();
+  }
+  return G_SOURCE_REMOVE;
+}
+
+/// Called after each order to load something.
+void Await(WebKitWebView* view, std::function<void()> order) {
+  Page& page = StateOf(view);
+  page.order = std::move(order);
+  page.has_started = false;
+  if (!page.has_shown || (page.watch != 0 && page.is_silent)) return;
+  g_clear_handle_id(&page.watch, g_source_remove);
+  Ask(view);
+  page.watch = g_timeout_add_seconds(kLongestSilence, Watch, view);
+}
+
 void Load(WebKitWebView* view, const std::string& address) {
   StateOf(view).StopWaiting();
   webkit_web_view_load_uri(view, address.c_str());
+  Await(view, [=] { Load(view, address); });
   const char* spelled = webkit_web_view_get_uri(view);  // as the browser spells it
   StateOf(view).asked_for = spelled != nullptr ? spelled : "";
 }
@@ -187,14 +265,17 @@ void OnPlace(WebKitWebView* view, GParamSpec*, gpointer) {
 gboolean OnFailure(WebKitWebView* view, WebKitLoadEvent, char* address, GError* error, gpointer) {
   Page& page = StateOf(view);
   page.has_failed = true;
-  if (!webkit_web_view_is_loading(view)) page.asked_for.clear();  // else the next load has begun
+  if (!webkit_web_view_is_loading(view)) page.AwaitNothing();  // else the next load has begun
   if (g_error_matches(error, WEBKIT_NETWORK_ERROR, WEBKIT_NETWORK_ERROR_CANCELLED)) return FALSE;
   if (g_error_matches(error, G_IO_ERROR, G_IO_ERROR_CANCELLED) && page.loads_again-- > 0) {
     Load(view, address);
     return TRUE;
   }
   SendFailure(view, address, error->message);
-  if (IsPicture(view)) return TRUE;
+  if (IsPicture(view) ||
+      g_error_matches(error, WEBKIT_POLICY_ERROR, WEBKIT_POLICY_ERROR_CANNOT_SHOW_URI)) {
+    return TRUE;  // the page stays, also after a link to write a mail
+  }
   page.error_page_follows = !g_error_matches(
       error, WEBKIT_POLICY_ERROR, WEBKIT_POLICY_ERROR_FRAME_LOAD_INTERRUPTED_BY_POLICY_CHANGE);
   if (page.error_page_follows) LoadAgainLater(view);
@@ -202,13 +283,16 @@ gboolean OnFailure(WebKitWebView* view, WebKitLoadEvent, char* address, GError* 
 }
 
 /// Replaces the page after its process has crashed: what is still on the screen takes no clicks.
-void OnCrash(WebKitWebView* view, WebKitWebProcessTerminationReason, gpointer) {
-  StateOf(view).asked_for.clear();
+void OnCrash(WebKitWebView* view, WebKitWebProcessTerminationReason reason, gpointer) {
+  Page& page = StateOf(view);
+  page.has_shown = false;
+  if (reason == WEBKIT_WEB_PROCESS_TERMINATED_BY_API) return;  // by `Watch`
+  page.AwaitNothing();
   if (IsPicture(view)) return;  // handled in picture.cpp
   constexpr const char* kText = "The page has crashed.";
   const char* address = webkit_web_view_get_uri(view);
   SendFailure(view, address, kText);
-  StateOf(view).error_page_follows = true;
+  page.error_page_follows = true;
   webkit_web_view_load_alternate_html(view, kText, address, nullptr);
   LoadAgainLater(view);
 }
@@ -254,14 +338,14 @@ gboolean OnUnknownCertificate(WebKitWebView* view, char* address, GTlsCertificat
   return TRUE;
 }
 
-void AddScript(WebKitUserContentManager* content, const char* code, const char* world) {
+void AddScript(WebKitUserContentManager* content, const char* code, const char* world,
+               WebKitUserContentInjectedFrames frames = WEBKIT_USER_CONTENT_INJECT_TOP_FRAME) {
   WebKitUserScript* script =
       world != nullptr
-          ? webkit_user_script_new_for_world(code, WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
-                                             WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, world,
-                                             nullptr, nullptr)
-          : webkit_user_script_new(code, WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
-                                   WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr);
+          ? webkit_user_script_new_for_world(
+                code, frames, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, world, nullptr, nullptr)
+          : webkit_user_script_new(code, frames, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START,
+                                   nullptr, nullptr);
   webkit_user_content_manager_add_script(content, script);
   webkit_user_script_unref(script);
 }
@@ -274,8 +358,10 @@ GtkWidget* NewPage(unsigned control, unsigned longest_call) {
   AddScript(content, kListener, kWorld);
   const std::string script = kPageScript + ("(" + std::to_string(longest_call) + ")");
   AddScript(content, script.c_str(), nullptr);
+  AddScript(content, kNoFullScreen, nullptr, WEBKIT_USER_CONTENT_INJECT_ALL_FRAMES);
   auto* view = GTK_WIDGET(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", session,
                                        "user-content-manager", content, nullptr));
+  webkit_settings_set_enable_fullscreen(webkit_web_view_get_settings(WEBKIT_WEB_VIEW(view)), FALSE);
   g_object_set_data_full(G_OBJECT(view), "page", new Page{control},
                          [](gpointer page) { delete static_cast<Page*>(page); });
   g_signal_connect(session, "download-started", G_CALLBACK(OnDownload), nullptr);
@@ -305,8 +391,13 @@ void Navigate(GtkWidget* view, const std::string& address, const std::string& ca
   Load(WEBKIT_WEB_VIEW(view), address);
 }
 
+void Go(GtkWidget* page, void (*step)(WebKitWebView*)) {
+  step(WEBKIT_WEB_VIEW(page));
+  Await(WEBKIT_WEB_VIEW(page), [=] { Go(page, step); });
+}
+
 void StopLoad(GtkWidget* page) {
-  StateOf(page).asked_for.clear();
+  StateOf(page).AwaitNothing();
   webkit_web_view_stop_loading(WEBKIT_WEB_VIEW(page));
 }
 

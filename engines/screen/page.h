@@ -2,6 +2,7 @@
 #pragma once
 
 #include <gtk/gtk.h>
+#include <webkit2/webkit2.h>
 
 #include <string>
 
@@ -17,6 +18,8 @@ GtkWidget* NewPage(unsigned control, unsigned longest_call = kLongestCall);
 /// insistent page is loaded again and again, with pauses, until that succeeds.
 void Navigate(GtkWidget* page, const std::string& address, const std::string& ca_file,
               bool is_insistent);
+/// Goes back or forward, or loads the page again, with the function `step` of the browser.
+void Go(GtkWidget* page, void (*step)(WebKitWebView*));
 void StopLoad(GtkWidget* page);
 void RunScript(GtkWidget* page, const std::string& code);
 

@@ -126,8 +126,8 @@ void OnHistory(WebKitBackForwardList*, WebKitBackForwardListItem*, gpointer, gpo
   Send(event);
 }
 
-void OnCrash(GtkWidget* page, WebKitWebProcessTerminationReason, gpointer) {
-  Send(Event("crashed", page));
+void OnCrash(GtkWidget* page, WebKitWebProcessTerminationReason reason, gpointer) {
+  if (reason != WEBKIT_WEB_PROCESS_TERMINATED_BY_API) Send(Event("crashed", page));
 }
 
 /// Answers the dialogs of scripts. The player can't see them, and the page would wait for ever.
@@ -312,10 +312,15 @@ void InTurn(GtkWidget* page, const Json::Value& command) {
   GiveNext(page);
 }
 
-template <void (*Do)(WebKitWebView*)>
-void Plain(GtkWidget* page, const Json::Value&) {
-  Do(WEBKIT_WEB_VIEW(page));
+void Back(GtkWidget* page, const Json::Value&) {
+  if (webkit_web_view_can_go_back(WEBKIT_WEB_VIEW(page))) Go(page, webkit_web_view_go_back);
 }
+
+void Forward(GtkWidget* page, const Json::Value&) {
+  if (webkit_web_view_can_go_forward(WEBKIT_WEB_VIEW(page))) Go(page, webkit_web_view_go_forward);
+}
+
+void Refresh(GtkWidget* page, const Json::Value&) { Go(page, webkit_web_view_reload); }
 
 void Stop(GtkWidget* page, const Json::Value&) { StopLoad(page); }
 
@@ -376,19 +381,11 @@ void HideScrollBars(GtkWidget* page) {
 }  // namespace
 
 const std::map<std::string, void (*)(GtkWidget*, const Json::Value&)> kPictureCommands = {
-    {"view", SetView},
-    {"returned", Return},
-    {"active", SetActive},
-    {"mouse", InTurn<Mouse>},
-    {"wheel", InTurn<Wheel>},
-    {"focus", InTurn<Focus>},
-    {"key", InTurn<Key>},
-    {"event", InTurn<Raise>},
-    {"zoom", Zoom},
-    {"back", Plain<webkit_web_view_go_back>},
-    {"forward", Plain<webkit_web_view_go_forward>},
-    {"stop", Stop},
-    {"refresh", Plain<webkit_web_view_reload>}};
+    {"view", SetView},        {"returned", Return},     {"active", SetActive},
+    {"mouse", InTurn<Mouse>}, {"wheel", InTurn<Wheel>}, {"focus", InTurn<Focus>},
+    {"key", InTurn<Key>},     {"event", InTurn<Raise>}, {"zoom", Zoom},
+    {"back", Back},           {"forward", Forward},     {"stop", Stop},
+    {"refresh", Refresh}};
 
 GtkWidget* NewPicturePage(unsigned control, bool has_scroll_bars) {
   GtkWidget* window = gtk_offscreen_window_new();
@@ -410,8 +407,7 @@ GtkWidget* NewPicturePage(unsigned control, bool has_scroll_bars) {
   g_signal_connect(page, "authenticate", G_CALLBACK(OnPassword), nullptr);
   g_signal_connect(page, "permission-request", G_CALLBACK(OnRequest), nullptr);
   // These would open on the player's screen, too, and stay there when the page is deleted.
-  for (const char* request :
-       {"context-menu", "print", "run-file-chooser", "run-color-chooser", "enter-fullscreen"}) {
+  for (const char* request : {"context-menu", "print", "run-file-chooser", "run-color-chooser"}) {
     g_signal_connect(page, request, G_CALLBACK(+[]() -> gboolean { return TRUE; }), nullptr);
   }
   g_signal_connect(webkit_web_view_get_back_forward_list(WEBKIT_WEB_VIEW(page)), "changed",

@@ -85,6 +85,16 @@ void FitOnScreen(Json::Value* command) {
   (*command)["height"] = std::min((*command)["height"].asInt(), area.height - kTitle);
 }
 
+/// Closes what the page in a window asks the player, as the player would.
+void CloseDialogs(GtkWindow* window) {
+  GList* all = gtk_window_list_toplevels();
+  for (GList* item = all; item != nullptr; item = item->next) {
+    auto* dialog = GTK_WINDOW(item->data);
+    if (gtk_window_get_transient_for(dialog) == window) gtk_window_close(dialog);
+  }
+  g_list_free(all);
+}
+
 void OpenWindow(const Json::Value& wanted) {
   [[maybe_unused]] static const bool styled = (UseStyle(), true);
   Json::Value command = wanted;
@@ -112,13 +122,18 @@ void OpenWindow(const Json::Value& wanted) {
     gtk_window_set_titlebar(GTK_WINDOW(window), bar);
   }
   gtk_window_set_title(GTK_WINDOW(window), command["title"].asCString());
+  // Dialogs of its page take the clicks of this window only.
+  GtkWindowGroup* group = gtk_window_group_new();
+  gtk_window_group_add_window(group, GTK_WINDOW(window));
+  g_object_unref(group);
   g_signal_connect(window, "delete-event", G_CALLBACK(+[](GtkWidget* self, GdkEvent*, gpointer) {
                      ReturnKeyboard(GTK_WINDOW(self));
                      return FALSE;  // GTK destroys the window
                    }),
                    nullptr);
   // A window inside another one is destroyed with it.
-  g_signal_connect(window, "destroy", G_CALLBACK(+[](GtkWidget*, gpointer data) {
+  g_signal_connect(window, "destroy", G_CALLBACK(+[](GtkWidget* self, gpointer data) {
+                     CloseDialogs(GTK_WINDOW(self));
                      if (!windows.contains(NumberOf(data))) return;  // closed by a command
                      SendEvent("closed", "window", NumberOf(data));
                      Forget(NumberOf(data));
