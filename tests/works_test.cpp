@@ -267,7 +267,14 @@ TEST_F(WorksTest, CanBeCancelledInBothDirectionsAndBegunAgain) {
   EXPECT_EQ(Cancel(*work, kOrvaSpaceWorkSyncStateDownloading), kErrorUserSpaceUserCancelSync);
   EXPECT_EQ(work->GetSpaceWorkState(), kOrvaSpaceWorkStateNotInstalled);
   SetFaults(R"([{"do": "slow", "speed": 10000000, "path": "/file?"}])");  // the other one is faster
-  ASSERT_EQ(Sync(*work), kSuccess);
+  ASSERT_EQ(work->StartSync("cancelled"), kSuccess);
+  ASSERT_TRUE(PumpUntil([&] { return work->CancelSync() == kSuccess; }));
+  ASSERT_EQ(work->StartSync("begins when the other one has ended"), kSuccess);
+  EXPECT_EQ(work->StartSync("refused"), kErrorUserSpaceSpaceWorkAlreadySyncing);
+  EXPECT_TRUE(AwaitEvent());
+  EXPECT_EQ(sync_.result, kErrorUserSpaceUserCancelSync);
+  EXPECT_TRUE(AwaitEvent());
+  EXPECT_EQ(sync_.result, kSuccess);
   SetFaults("[]");
   OrvaBaseString folder;
   work->GetWorkLocalFolder(&folder);

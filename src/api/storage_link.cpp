@@ -14,6 +14,7 @@
 #include "platform/file.h"
 #include "storage/storage_helper.h"
 #include "work_content/installed_content.h"
+#include "works/user_space.h"
 
 namespace pelmo {
 namespace {
@@ -44,6 +45,7 @@ void ApplyToPlayer(const OrvaGameInitializeInfo& info) {
   StorageHvbHelper& helper = StorageHvbHelper::Instance();
   if (!info.user_data_path().empty()) {
     CommonInfo::Instance().SetWStringValue(FolderKey::kUserDataFolder, info.user_data_path());
+    FinishReplacementsBelow(info.user_data_path());
   }
   if (info.has_quota()) {
     CommonInfo::Instance().SetLongValue(LongKey::kStorageQuota, info.quota());

@@ -342,13 +342,13 @@ void FinishReplacement(const WorkPaths& paths) {
 
 void FinishReplacementIfUnclaimed(OrvaSpaceWorkID work, const WorkPaths& paths) {
   if (!Common::FileExists(GetNewDescPath(paths.formal))) return;
-  if (const auto claim = WorkClaim::Take(work, paths.folder)) FinishReplacement(paths);
+  if (const auto claim = WorkClaim::TakeBriefly(work, paths.folder)) FinishReplacement(paths);
 }
 
 void ForgetReplacement(OrvaSpaceWorkID work, const WorkPaths& paths) {
   const std::string new_desc = GetNewDescPath(paths.formal);
   if (!Common::FileExists(new_desc)) return;
-  if (const auto claim = WorkClaim::Take(work, paths.folder)) platform::DeleteFile(new_desc);
+  if (const auto claim = WorkClaim::TakeBriefly(work, paths.folder)) platform::DeleteFile(new_desc);
 }
 
 }  // namespace pelmo

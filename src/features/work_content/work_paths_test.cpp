@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "platform/process_testing.h"
 #include "work_content/work_claim.h"
 
@@ -53,6 +55,21 @@ TEST(WorkClaim, IsForOneAtATime) {
   EXPECT_NE(WorkClaim::Take(43, folder + "43/"), nullptr);
   claim.reset();
   EXPECT_NE(WorkClaim::Take(42, folder), nullptr);
+}
+
+TEST(WorkClaim, PassesToWhoeverWaitsForAnEndingRun) {
+  const platform::TestFolder root;
+  auto ending = WorkClaim::Take(42, root / "");
+  ending->SetHolder(WorkClaim::Holder::kEndingRun);
+  const auto next = WorkClaim::Take(42, root / "");
+  ASSERT_NE(next, nullptr);
+  EXPECT_TRUE(next->IsWaiting());
+  EXPECT_EQ(WorkClaim::Take(42, root / ""), nullptr) << "one waits already";
+  EXPECT_EQ(WorkClaim::TakeBriefly(42, root / ""), nullptr);
+  std::thread end([&] { ending.reset(); });
+  EXPECT_TRUE(next->Await());
+  end.join();
+  EXPECT_EQ(platform::FolderLock::Take(root / ""), nullptr) << "no other process came in between";
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ bool DownloadRun::StartDownload(const std::string& file, const std::string& url,
                                 const std::string& path, uint32_t download_type) {
   std::string id;
   if (!Common::GetGuidString(&id)) return false;
-  requests_.Add(id, file);  // the answer may come at once
+  requests_.Add(id, file, download_type == 1);  // the answer may come at once
   GameMessage message;
   message.set_cmd(ORVA_GT_DOWNLOAD_START_REQUEST);
   OrvaDownloadStartRequest& request = *message.mutable_download_start_request();
@@ -128,7 +128,10 @@ void DownloadRun::PostStep(std::function<void()> step) {
 
 bool DownloadRun::BeginEnd() {
   Phase phase = Phase::kFetching;
-  return phase_.compare_exchange_strong(phase, Phase::kEnding);
+  if (!phase_.compare_exchange_strong(phase, Phase::kEnding)) return false;
+  LetNextWait();
+  work_->OnSyncEnded(*this, false);
+  return true;
 }
 
 void DownloadRun::Abort() {

@@ -298,7 +298,7 @@ bool DownloadRun::RenewSignature() {
   if (!ticket) return false;
   std::lock_guard lock(step_lock_);
   source_.sign = ticket->sign;
-  requests_.BeginSignature();
+  for (uint32_t task : requests_.BeginSignature()) CancelDownload(task);
   return true;
 }
 
@@ -327,8 +327,8 @@ void DownloadRun::Replace() {
 
 OrvaResult DownloadRun::Cancel() {
   // A run for saves can be cancelled before the first file is requested, too.
-  const bool has_begun = is_save_ || requests_.AwaitsFiles();
-  if (!has_begun || !BeginEnd()) {
+  const bool may_end = is_save_ || requests_.AwaitsFiles() || IsWaiting();
+  if (!may_end || !BeginEnd()) {
     return ORVA_FAIL(kErrorUserSpaceNoSyncingNow, "[SpaceWork][CancelSync]no sync working now");
   }
   // The saves must not change any more after this returns.
@@ -337,15 +337,17 @@ OrvaResult DownloadRun::Cancel() {
   return kSuccess;
 }
 
-/// Ends the run before it returns, since the game may fetch the work again at once.
 void DownloadRun::Release() {
+  LetNextWait();  // also while files are being replaced
   if (!BeginEnd()) return;
-  CancelTasks();
-  if (requests_.HasFinishedFiles()) {
-    Fail(kErrorUserSpaceDownloadError, kStepReleased);
-  } else {
-    EndSilently();
-  }
+  PostStep([this] {
+    CancelTasks();
+    if (requests_.HasFinishedFiles()) {
+      Fail(kErrorUserSpaceDownloadError, kStepReleased);
+    } else {
+      EndSilently();
+    }
+  });
 }
 
 OrvaSpaceWorkSyncProgress DownloadRun::GetProgress() const {

@@ -10,10 +10,10 @@ FileRequests::State FileRequests::GetState() {
   return is_open || std::exchange(all_done_, true) ? State::kOpen : State::kAllDone;
 }
 
-void FileRequests::Add(const std::string& request, const std::string& file) {
+void FileRequests::Add(const std::string& request, const std::string& file, bool is_small) {
   std::lock_guard lock(lock_);
   const auto missing = missing_.extract(file);
-  File asked = missing ? missing.mapped() : File{.name = file};
+  File asked = missing ? missing.mapped() : File{.name = file, .is_small = is_small};
   asked.signature = signature_;
   waiting_.emplace(request, std::move(asked));
 }
@@ -57,9 +57,9 @@ FileRequests::State FileRequests::OnEnd(uint32_t id, Task task, std::optional<ui
   }
   lost_bytes_ += task.bytes;
   file.furthest = std::max(file.furthest, task.bytes);
-  const bool is_first = missing_.empty();
+  may_have_expired_ |= !std::exchange(file.has_failed, true);
   missing_[file.name] = std::move(file);
-  return is_first ? State::kMissing : State::kOpen;
+  return std::exchange(is_asking_again_, true) ? State::kOpen : State::kMissing;
 }
 
 FileRequests::State FileRequests::Close() {
@@ -68,9 +68,10 @@ FileRequests::State FileRequests::Close() {
   return GetState();
 }
 
-std::optional<FileRequests::Missing> FileRequests::FindMissing() const {
+std::optional<FileRequests::Missing> FileRequests::FindMissing() {
   std::lock_guard lock(lock_);
-  if (missing_.empty()) return std::nullopt;
+  is_asking_again_ = !missing_.empty();
+  if (!is_asking_again_) return std::nullopt;
   const File& file = missing_.begin()->second;
   if (file.signature < signature_) return Missing{file.name, Remedy::kAskAgain};
   constexpr uint32_t kMostFruitless = 3;
@@ -78,10 +79,20 @@ std::optional<FileRequests::Missing> FileRequests::FindMissing() const {
   return Missing{file.name, is_hopeless ? Remedy::kNone : Remedy::kNewSignature};
 }
 
-void FileRequests::BeginSignature() {
+std::vector<uint32_t> FileRequests::BeginSignature() {
   std::lock_guard lock(lock_);
   ++signature_;
   ++fruitless_signatures_;
+  std::vector<uint32_t> outdated;
+  if (!std::exchange(may_have_expired_, false)) return outdated;
+  std::erase_if(running_, [&](auto& entry) {
+    auto& [id, task] = entry;
+    if (task.bytes != 0 || !task.file.is_small) return false;
+    outdated.push_back(id);
+    missing_[task.file.name] = std::move(task.file);
+    return true;
+  });
+  return outdated;
 }
 
 std::vector<uint32_t> FileRequests::TakeRunningTasks() {

@@ -36,7 +36,7 @@ class FileRequests {
 
   /// Must be called before the request is sent, since its answer may come at once. `file` is any
   /// name that the run uses for it.
-  void Add(const std::string& request, const std::string& file);
+  void Add(const std::string& request, const std::string& file, bool is_small = true);
   /// `task` is empty when the request was refused.
   State OnStarted(const std::string& request, std::optional<uint32_t> task);
   /// False when the task doesn't belong to this run.
@@ -47,9 +47,12 @@ class FileRequests {
   State Close();
 
   /// Returns a file that has failed and wasn't added again.
-  std::optional<Missing> FindMissing() const;
-  /// Must be called when there is a new signature. Files that are added later use it.
-  void BeginSignature();
+  std::optional<Missing> FindMissing();
+  /// Must be called when there is a new signature. Files that are added later use it. When the old
+  /// one may have expired, small files that have brought nothing yet count as missing, too: their
+  /// tasks are returned, and must be cancelled. Not so large files, since the download service
+  /// would remove what an earlier run has received.
+  std::vector<uint32_t> BeginSignature();
 
   /// Forgets everything, and returns the tasks that are still running.
   std::vector<uint32_t> TakeRunningTasks();
@@ -64,8 +67,10 @@ class FileRequests {
  private:
   struct File {
     std::string name;
+    bool is_small = true;
     uint32_t signature = 0;  // the number of the signature of its last request
     uint64_t furthest = 0;   // the most bytes that a failed request has brought
+    bool has_failed = false;
   };
   struct Task {
     File file;
@@ -88,6 +93,8 @@ class FileRequests {
   std::map<uint32_t, std::optional<uint64_t>> early_results_;
   uint64_t lost_bytes_ = 0;  // of failed and cancelled tasks
   std::map<std::string, File> missing_;
+  bool is_asking_again_ = false;       // a worker requests the missing files
+  bool may_have_expired_ = false;      // a file has failed for the first time
   uint32_t signature_ = 0;             // the number of the current signature
   uint32_t fruitless_signatures_ = 0;  // the last ones in a row that have brought nothing
 };

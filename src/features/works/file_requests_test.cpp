@@ -39,6 +39,7 @@ TEST(FileRequests, AreMadeAgainWithNewSignaturesAsLongAsSomethingComes) {
   const auto ask = [&](const std::string& file) {
     requests.Add("for " + file, file);
     requests.OnStarted("for " + file, ++tasks);
+    requests.FindMissing();  // as the worker does until no file is missing
     return tasks;
   };
   const auto remedy = [&] { return requests.FindMissing()->remedy; };
@@ -68,6 +69,35 @@ TEST(FileRequests, AreMadeAgainWithNewSignaturesAsLongAsSomethingComes) {
   EXPECT_EQ(remedy(), FileRequests::Remedy::kNewSignature) << "the rest may come";
   EXPECT_EQ(requests.PresentBytes(), 10u);
   EXPECT_EQ(requests.OnFinished(ask("lake"), 20), State::kAllDone);
+}
+
+TEST(FileRequests, AreTakenBackWhenTheirSignatureMayHaveExpired) {
+  FileRequests requests;
+  uint32_t tasks = 0;
+  for (const char* file : {"begun", "gone", "hill", "lake"}) {
+    requests.Add(file, file);
+    requests.OnStarted(file, ++tasks);
+  }
+  requests.Add("large", "large", false);
+  requests.OnStarted("large", ++tasks);
+  requests.Close();
+  requests.OnProgress(1, 5);
+  std::vector<uint32_t> outdated;
+  const auto ask_again = [&] {
+    std::string asked;
+    outdated = requests.BeginSignature();
+    while (const auto missing = requests.FindMissing()) {
+      asked += missing->file + ' ';
+      requests.Add(missing->file, missing->file);
+      requests.OnStarted(missing->file, ++tasks);
+    }
+    return asked;
+  };
+  EXPECT_EQ(requests.OnFinished(2, std::nullopt), State::kMissing);
+  EXPECT_EQ(ask_again(), "gone hill lake ");
+  EXPECT_EQ(outdated, (std::vector<uint32_t>{3, 4}));
+  EXPECT_EQ(requests.OnFinished(6, std::nullopt), State::kMissing);
+  EXPECT_EQ(ask_again(), "gone ") << "another signature was no help for this file";
 }
 
 }  // namespace

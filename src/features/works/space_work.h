@@ -175,7 +175,8 @@ class SpaceWork final : public IOrvaSpaceWork, public std::enable_shared_from_th
   void NoteProgress();
   /// Must be called when an upload doesn't know whether the servers have accepted its changes.
   void NoteLostAnswer();
-  /// Must be called when a run has ended, so that the next one can begin.
+  /// Must be called when a run has ended, so that the next one can begin. May be called before,
+  /// when the run can't succeed any more.
   void OnSyncEnded(const SyncRun& run, bool succeeded);
 
  private:

@@ -33,11 +33,20 @@ void SyncRun::Execute() {
   if (!is_over) InnerComplete({.result = kFailure});
 }
 
+void SyncRun::LetNextWait() {
+  if (const auto claim = claim_.Get()) claim->SetHolder(WorkClaim::Holder::kEndingRun);
+}
+
+bool SyncRun::IsWaiting() const {
+  const auto claim = claim_.Get();
+  return claim && claim->IsWaiting();
+}
+
 void SyncRun::FinishEarlierRun() {
+  const auto claim = claim_.Get();
+  if (!claim || !claim->Await()) return;
   std::call_once(earlier_run_, [this] {
-    CatchAll("[SpaceWork][FinishEarlierRun]", [this] {
-      if (claim_) FinishReplacement(work_->GetPaths());
-    });
+    CatchAll("[SpaceWork][FinishEarlierRun]", [this] { FinishReplacement(work_->GetPaths()); });
   });
 }
 
@@ -52,7 +61,8 @@ bool SyncRun::End(const SyncOutcome& outcome) {
       !IsStopping()) {
     RemoveDir(paths.temp.folder);
   }
-  claim_.reset();
+  // The next run may be started from now on, but its event must come after that of this run.
+  if (const auto claim = claim_.Get()) claim->SetHolder(WorkClaim::Holder::kShortTask);
   work_->OnSyncEnded(*this, outcome.result == kSuccess);
   return true;
 }
@@ -82,6 +92,7 @@ void SyncRun::InnerComplete(const SyncOutcome& outcome) {
   qos.is_upload = GetProgress().state == kOrvaSpaceWorkSyncStateUploading;
   if (!OrvaSDKGlobal::Instance().IsPlatformOffline()) Qos::Instance().Report(qos.ToRecord());
   FireResult(outcome);
+  claim_.Set(nullptr);
 }
 
 OrvaSpaceWorkSyncProgress SyncRun::MakeProgress(EnumOrvaSpaceWorkSyncState state, uint64_t finished,
@@ -94,7 +105,9 @@ OrvaSpaceWorkSyncProgress SyncRun::MakeProgress(EnumOrvaSpaceWorkSyncState state
           .state = state};
 }
 
-void SyncRun::EndSilently() { End({.result = kFailure}); }
+void SyncRun::EndSilently() {
+  if (End({.result = kFailure})) claim_.Set(nullptr);
+}
 
 void SyncRun::FireResult(const SyncOutcome& outcome) const {
   const auto fire = [&](auto event) {

@@ -52,6 +52,11 @@ class SyncRun : public std::enable_shared_from_this<SyncRun> {
 
  protected:
   virtual void Run() = 0;
+  /// Must be called when the run is about to end. From then on the next run is no longer refused,
+  /// but waits for this end.
+  void LetNextWait();
+  /// Whether the run has not begun, since an earlier one is about to end.
+  bool IsWaiting() const;
   /// `finished` may be larger than `total`, such as when files are transferred again.
   static OrvaSpaceWorkSyncProgress MakeProgress(EnumOrvaSpaceWorkSyncState state, uint64_t finished,
                                                 uint64_t total);
@@ -68,7 +73,7 @@ class SyncRun : public std::enable_shared_from_this<SyncRun> {
 
   const std::shared_ptr<SpaceWork> work_;
   const WorkCaller caller_;
-  std::unique_ptr<WorkClaim> claim_;
+  Guarded<std::shared_ptr<WorkClaim>> claim_;
   Guarded<SpaceWorkDownloadQos> qos_;  // reported at the end
 
  private:

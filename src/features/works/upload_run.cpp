@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/log.h"
+#include "tasks/task.h"
 #include "work_records/work_records.h"
 #include "works/space_work.h"
 
@@ -35,8 +36,12 @@ bool UploadRun::Proceeds() {
 
 OrvaResult UploadRun::Cancel() {
   stop_.request_stop();
+  LetNextWait();
   ORVA_LOG(kTrace, "[SpaceWork][CancelSync]cancel upload");
-  if (!has_begun_.exchange(true)) Fail(kErrorUserSpaceUserCancelSync);
+  if (!has_begun_.exchange(true)) {
+    work_->OnSyncEnded(*this, false);
+    PostAsyncTask([self = shared_from_this(), this] { Fail(kErrorUserSpaceUserCancelSync); });
+  }
   return kSuccess;
 }
 
@@ -102,7 +107,7 @@ bool UploadRun::Create() {
   item_.set_game_id(work_->game());
   NoteWorkType(item_.sw_id(), type);
   work_->SetSpaceWorkId(item_.sw_id());
-  claim_ = WorkClaim::Take(item_.sw_id(), work_->GetPaths().folder);
+  claim_.Set(WorkClaim::Take(item_.sw_id(), work_->GetPaths().folder));
   return Proceeds();
 }
 

@@ -22,7 +22,7 @@ class UploadRun final : public SyncRun, public NimListener {
  public:
   UploadRun(SyncStart start, SpaceWorkEdits edits);
 
-  /// A run that is still waiting for a worker ends at once.
+  /// A run that is still waiting for its turn ends without it.
   OrvaResult Cancel() override;
   void Release() override { Cancel(); }
   OrvaSpaceWorkSyncProgress GetProgress() const override;

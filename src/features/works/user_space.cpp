@@ -1,13 +1,20 @@
 #include "works/user_space.h"
 
+#include <set>
 #include <utility>
 
 #include "base/catch_all.h"
+#include "base/guarded.h"
 #include "base/log.h"
+#include "codec/text_number.h"
 #include "core/operation.h"
 #include "core/sdk_global.h"
 #include "orva/callback_mgr.h"
+#include "platform/file.h"
 #include "service/url_config.h"
+#include "tasks/stop.h"
+#include "tasks/task.h"
+#include "work_content/installed_content.h"
 #include "works/work_list.h"
 
 namespace pelmo {
@@ -38,6 +45,19 @@ SpaceWorkVersionInfo ToInfo(const ::orva::SpaceWorkVersion& version) {
 
 }  // namespace
 
+void FinishReplacementsBelow(const std::string& user_data_path) {
+  static auto& known = *new Guarded<std::set<std::string>>;
+  if (!known.With([&](auto& folders) { return folders.insert(user_data_path).second; })) return;
+  PostAsyncTask([user_data_path] {
+    const auto works = platform::ListFolder(user_data_path + "\\user_space");
+    for (const platform::FileInfo& folder : works.value_or(std::vector<platform::FileInfo>())) {
+      const auto work = ReadLeadingNumber(folder.name);
+      if (!work || work->value == 0 || IsStopping()) continue;
+      FinishReplacementIfUnclaimed(work->value, GenerateLocalPath(user_data_path, work->value, ""));
+    }
+  });
+}
+
 OrvaResult SyncQuerySpaceWorkVersions(const WorkCaller& caller, OrvaSpaceWorkID work,
                                       std::vector<SpaceWorkVersionInfo>* versions) {
   ::orva::QuerySpaceWorkVersionsRequest request;
@@ -65,6 +85,12 @@ UserSpaceBaseHelper& UserSpaceBaseHelper::Instance() { return UserSpaceBaseHelpe
 UserSpaceBaseHelperImpl& UserSpaceBaseHelperImpl::Instance() {
   static UserSpaceBaseHelperImpl& service = *new UserSpaceBaseHelperImpl;
   return service;
+}
+
+IOrvaSpaceWork* UserSpaceBaseHelperImpl::OpenSpaceWork(const UserSpaceRequiredDatas& who,
+                                                       OrvaSpaceWorkID work) {
+  if (!who.userdata_path.empty()) FinishReplacementsBelow(who.userdata_path.text());
+  return OpenSpaceWork(who, work, kOrvaSpaceWorkTypeMod);
 }
 
 SpaceWork* UserSpaceBaseHelperImpl::OpenSpaceWork(const UserSpaceRequiredDatas& who,

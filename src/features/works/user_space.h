@@ -1,6 +1,7 @@
 // The component for players' works, with operations for the cloud storage.
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "orva/space_work.h"
@@ -12,9 +13,7 @@ class UserSpaceBaseHelperImpl final : public UserSpaceBaseHelper {
  public:
   static UserSpaceBaseHelperImpl& Instance();
 
-  IOrvaSpaceWork* OpenSpaceWork(const UserSpaceRequiredDatas& who, OrvaSpaceWorkID work) override {
-    return OpenSpaceWork(who, work, kOrvaSpaceWorkTypeMod);
-  }
+  IOrvaSpaceWork* OpenSpaceWork(const UserSpaceRequiredDatas& who, OrvaSpaceWorkID work) override;
   IOrvaSpaceWork* CreateSpaceWork(const UserSpaceRequiredDatas& who,
                                   EnumOrvaSpaceWorkType type) override;
   OrvaResult AsyncQuerySpaceWorks(const UserSpaceRequiredDatas& who,
@@ -28,6 +27,11 @@ class UserSpaceBaseHelperImpl final : public UserSpaceBaseHelper {
   SpaceWork* OpenSpaceWork(const UserSpaceRequiredDatas& who, OrvaSpaceWorkID work,
                            EnumOrvaSpaceWorkType type);
 };
+
+/// Lets a worker complete what killed runs have left incomplete, so that the game doesn't wait for
+/// it when it asks for a work. Must be called when the folder with a player's works is known. Only
+/// the first call for a folder counts.
+void FinishReplacementsBelow(const std::string& user_data_path);
 
 /// Lists the versions of a work on the servers. Blocks.
 OrvaResult SyncQuerySpaceWorkVersions(const WorkCaller& caller, OrvaSpaceWorkID work,
