@@ -8,6 +8,7 @@
 #include "core/common_info.h"
 #include "link/named_pipe_mgr.h"
 #include "storage/storage_helper.h"
+#include "work_content/installed_content.h"
 #include "work_content/work_paths.h"
 
 namespace pelmo {
@@ -468,6 +469,7 @@ TEST_F(CloudSaves, OfAKilledDownloadAreCompletedOfflineToo) {
   ASSERT_TRUE(Common::CreateDirectoryRecursively(paths.temp.content_dir));
   ASSERT_TRUE(platform::MoveFile(own[1] + "/slot2", paths.temp.content_dir + "slot2"));
   ASSERT_TRUE(platform::ReplaceFile(own[1] + "/slot2", "level 1"));
+  ASSERT_TRUE(Common::CopyFile(own[1] + "/slot2", GetContentBackupPath(paths.formal) + "slot2"));
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);
   away.Begin();
   EXPECT_EQ(away.Start(), kSDKErrorSyncError);

@@ -1,6 +1,8 @@
+#include <algorithm>
 #include <optional>
 
 #include "base/common.h"
+#include "base/folder_tree.h"
 #include "base/log.h"
 #include "platform/error.h"
 #include "work_content/installed_content.h"
@@ -65,6 +67,16 @@ RestoreStatus CheckBackup(const SpaceWorkLocalPaths& formal, const std::string& 
   return kRestored;
 }
 
+bool CopyBack(const SpaceWorkLocalPaths& formal, const std::string& backup) {
+  const FolderTree tree = ReadFolderTree(platform::PathText::AsSpelt(backup));
+  return tree.error == 0 && std::ranges::all_of(tree.entries, [&](const TreeEntry& entry) {
+           const platform::PathText place = PlaceOfFile(formal.content_dir, entry.path);
+           if (entry.info.is_folder()) return Common::CreateDirectoryRecursively(place);
+           return IsWrittenMeanwhile(formal, entry.path) ||
+                  Common::CopyFile(ContentPath(backup, entry.path), place);
+         });
+}
+
 }  // namespace
 
 std::string GetContentBackupPath(const SpaceWorkLocalPaths& formal) {
@@ -111,7 +123,7 @@ RestoreStatus RestoreContentFromBackup(const SpaceWorkLocalPaths& formal) {
   const std::string desc_backup = GetDescBackupPath(formal);
   // The backup's description must be restored, too: otherwise the old saves would count as the new
   // version.
-  if (!Common::CopyDir(backup + "*", formal.content_dir) ||
+  if (!CopyBack(formal, backup) ||
       (Common::FileExists(desc_backup) && !Common::CopyFile(desc_backup, formal.desc_file))) {
     return ORVA_FAIL(kBackupNotCopied,
                      "[SpaceWork][RestoreContentFromBackup]restore backup {} to {} failed with {}",

@@ -253,7 +253,7 @@ TEST_F(LinkedContent, WaitsForItsDisk) {
   std::filesystem::create_symlink("maps",
                                   platform::SystemPath(paths_.formal.content_dir) + "/twin");
   const std::pair<Files, std::string> cases[] = {
-      {{{"maps/a", "2"}}, ""}, {{{"maps", "2"}}, "maps"}, {{{"twin/a", "2"}}, "twin"}};
+      {{{"maps/a", "2"}}, ""}, {{{"maps", "2"}}, "maps"}, {{{"twin/a", "2"}}, ""}};
   for (const auto& [files, link] : cases) {
     const std::string found = FindLinkInTheWay(paths_.formal, Fetch(files));
     EXPECT_EQ(found, link.empty() ? "" : paths_.formal.content_dir + link);
@@ -262,6 +262,89 @@ TEST_F(LinkedContent, WaitsForItsDisk) {
   ASSERT_TRUE(platform::MoveFile(Path("disk"), Path("unplugged")));
   const ContentDescription without_maps = Fetch({{"file", "2"}});
   EXPECT_EQ(FindLinkInTheWay(paths_.formal, without_maps), paths_.formal.content_dir + "maps");
+}
+
+TEST_F(LinkedContent, BecomesItsOwnWhereItWouldChangeWithTheOther) {
+  const Files old = {{"map3/a", "1"}, {"map3/b", "1"}, {"file", "1"}, {"other", "1"}};
+  struct {
+    const char* what;
+    Files changes;  // an empty text stands for a removed file
+    bool stays_linked;
+  } const cases[] = {
+      {"another file", {{"other", "2"}}, true},
+      {"both", {{"map3/a", "2"}, {"latest/a", "2"}, {"file", "2"}, {"f", "2"}}, false},
+      {"the linked one alone", {{"map3/a", "2"}, {"file", "2"}}, false},
+      {"the link alone", {{"latest/b", "2"}, {"f", "2"}}, false},
+      {"removed", {{"map3/a", ""}, {"map3/b", ""}, {"file", ""}}, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    Install(old, "1");
+    const std::string content = platform::SystemPath(paths_.formal.content_dir) + '/';
+    std::filesystem::create_symlink("map3", content + "latest");
+    std::filesystem::create_symlink("file", content + "f");
+    Files files = Read(paths_.formal.content_dir);
+    for (const auto& [path, text] : c.changes) files[path] = text;
+    std::erase_if(files, [](const auto& file) { return file.second.empty(); });
+
+    const ContentDescription description = Fetch(files);
+    EXPECT_EQ(FindLinkInTheWay(paths_.formal, description), "");
+    ContentFiles different;
+    EXPECT_FALSE(FindDifferentFiles(paths_.formal, description.files, &different));
+    EXPECT_TRUE(ReplaceNormally({paths_, description, different}));
+    EXPECT_EQ(Read(paths_.formal.content_dir), files);
+    EXPECT_TRUE(QuickCheckFormalContent(description, paths_.formal));
+    for (const char* link : {"latest", "f"}) {
+      EXPECT_EQ(std::filesystem::is_symlink(content + link), c.stays_linked) << link;
+    }
+    Common::DeleteDirAndFile(paths_.folder, true, true);
+  }
+}
+
+TEST_F(Content, KeepsWhatTheGameHasWrittenMeanwhile) {
+  const WorkPaths own = GenerateLocalPath(folder_, 42, Path("saves/"));
+  const Files old = {{"a", "1"}, {"b", "1"}, {"c", "1"}},
+              fetched = {{"a", "2"}, {"b", "2"}, {"c", "2"}};
+  for (const bool is_whole : {true, false}) {  // of what was fetched before the kill
+    Write(own.formal.content_dir, old);
+    RewriteFormalContent(own.formal, Describe(own.formal.content_dir, "1"));
+    ASSERT_TRUE(BuckupContent(own.formal));
+    Write(own.temp.content_dir, fetched);
+    ContentDescription description = Describe(own.temp.content_dir, "2");
+    Write("", {{own.formal.desc_file + "_orvanew", DescToText(description)}});
+    if (!is_whole) platform::DeleteFile(own.temp.content_dir + "c");
+    Write(own.formal.content_dir, {{"b", "his"}, {"new", "his"}});
+
+    FinishReplacementIfUnclaimed(42, own);
+    Files expected = is_whole ? fetched : old;
+    expected["b"] = expected["new"] = "his";
+    EXPECT_EQ(Read(own.formal.content_dir), expected);
+    ContentDescription installed;
+    ASSERT_TRUE(ParseDescriptionJsonFile(own.formal.desc_file, &installed));
+    EXPECT_EQ(installed.version, is_whole ? "2" : "1");
+    EXPECT_FALSE(QuickCheckFormalContent(installed, own.formal)) << "it must be uploaded";
+    Common::DeleteDirAndFile(own.formal.content_dir, true, true);
+    Common::DeleteDirAndFile(own.folder, true, true);
+  }
+}
+
+TEST_F(Content, IsRecognisedOnDisksThatRoundTimesAndSpellNamesAnew) {
+  Install({{"Data.txt", "1"}}, "1");
+  const std::string file = paths_.formal.content_dir + "Data.txt";
+  ContentDescription installed;
+  ASSERT_TRUE(ParseDescriptionJsonFile(paths_.formal.desc_file, &installed));
+  const int64_t time = platform::GetFileInfo(file)->write_time;
+  for (const int64_t unit : {100'000, 10'000'000, 20'000'000}) {
+    ASSERT_TRUE(platform::SetFileWriteTime(file, time / unit * unit));
+    EXPECT_TRUE(QuickCheckFormalContent(installed, paths_.formal)) << unit;
+  }
+  ASSERT_TRUE(platform::SetFileWriteTime(file, time - 1));
+  EXPECT_FALSE(QuickCheckFormalContent(installed, paths_.formal));
+
+  const std::string content = platform::SystemPath(paths_.formal.content_dir) + '/';
+  std::filesystem::create_hard_link(content + "Data.txt", content + "data.txt");
+  EXPECT_TRUE(HasOnlyListedFiles(installed, paths_.formal));
+  EXPECT_TRUE(CleanInvalidFormalFiles(paths_.formal, installed));
+  EXPECT_TRUE(std::filesystem::exists(content + "data.txt"));
 }
 
 TEST_F(Content, OfNothingLeavesTheGamesOwnFolder) {

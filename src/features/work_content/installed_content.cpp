@@ -52,8 +52,10 @@ bool IsFolderLink(const TreeEntry& entry) {
 bool MakeRoomFor(const std::string& folder, const std::string& file_path) {
   for (size_t end = file_path.find('/', 1); end != file_path.npos;
        end = file_path.find('/', end + 1)) {
-    const platform::PathText parent = ContentPath(folder, file_path.substr(0, end));
-    if (Common::FileExists(parent) && !platform::DeleteFile(parent)) return false;
+    const std::string parent = file_path.substr(0, end);
+    const platform::PathText place = ContentPath(folder, parent);
+    const bool is_in_the_way = Common::FileExists(place) || IsInnerLink(folder, parent);
+    if (is_in_the_way && !platform::DeleteFile(place)) return false;
   }
   const platform::PathText file = ContentPath(folder, file_path);
   if (Common::DirectoryExists(file) && !Common::DeleteDirAndFile(file, true, true)) {
@@ -64,12 +66,15 @@ bool MakeRoomFor(const std::string& folder, const std::string& file_path) {
   return Common::CreateParentFolder(file);
 }
 
-/// Syncs the fetched files, since another program may have downloaded them without doing so. A
-/// missing file isn't reported here, but when it is moved.
+/// Gives the fetched files the time of the new description, so that whatever the game writes after
+/// they have been moved has another one. Then syncs them, since another program may have downloaded
+/// them without doing so. A missing file isn't reported here, but when it is moved.
 bool SyncFetched(const WorkPaths& paths, const ContentFiles& files) {
+  const auto desc = platform::GetFileInfo(GetNewDescPath(paths.formal));
   std::vector<platform::PathText> fetched;
   for (const auto& [path, entry] : files) {
     fetched.push_back(ContentPath(paths.temp.content_dir, path));
+    if (desc) platform::SetFileWriteTime(fetched.back(), desc->write_time);
   }
   return platform::SyncToDisk(fetched) || platform::LastError() == platform::kFileNotFound ||
          ORVA_FAIL(false, "[SpaceWork][ReplaceNormally]cannot sync files in {}, code={}",
@@ -81,14 +86,22 @@ bool MoveContent(const WorkPaths& paths, const ContentFiles& files) {
   const platform::KnownNames names;
   for (const auto& [path, entry] : files) {
     const platform::PathText from = ContentPath(paths.temp.content_dir, path);
+    const bool has_room = MakeRoomFor(paths.formal.content_dir, path);
     const platform::PathText to = PlaceOfFile(paths.formal.content_dir, path);
-    if (!MakeRoomFor(paths.formal.content_dir, path) || !Common::MoveFile(from, to)) {
+    if (has_room && IsWrittenMeanwhile(paths.formal, path)) continue;
+    if (!has_room || !Common::MoveFile(from, to)) {
       return ORVA_FAIL(false,
                        "[SpaceWork][ReplaceNormally]file replace failed src={},dst={},code={}",
                        from.utf8(), to.utf8(), platform::LastError());
     }
   }
   return true;
+}
+
+/// Whether all files of a version are installed, except those that the game has written meanwhile.
+bool IsComplete(const SpaceWorkLocalPaths& formal, ContentFiles files) {
+  std::erase_if(files, [&](const auto& file) { return IsWrittenMeanwhile(formal, file.first); });
+  return CheckLocalContent(files, formal.content_dir);
 }
 
 bool ReplacePreview(const WorkPaths& paths) {
@@ -99,25 +112,44 @@ bool ReplacePreview(const WorkPaths& paths) {
          ORVA_FAIL(false, "[SpaceWork][ReplaceNormally]replace preview failed");
 }
 
+/// Also syncs the files: if a power cut took their times or contents, they would count as changed,
+/// and could replace good ones in the cloud.
 void SetTimesOfFiles(const ContentDescription& description, const SpaceWorkLocalPaths& formal,
                      const std::string& desc_file) {
   const auto info = platform::GetFileInfo(desc_file);
   if (!info) return;
+  std::vector<platform::PathText> dated;
   for (const auto& [path, entry] : description.files) {
-    auto file = platform::File::Open(ContentPath(formal.content_dir, path), platform::Access::kRead,
-                                     platform::Share::kAll, platform::Disposition::kOpenExisting);
+    const platform::PathText place = ContentPath(formal.content_dir, path);
+    auto file = platform::File::Open(place, platform::Access::kRead, platform::Share::kAll,
+                                     platform::Disposition::kOpenExisting);
+    const auto now = platform::GetFileInfo(place);
+    if (!file || !now || now->write_time == info->write_time) continue;
     // Files that the game has written meanwhile keep their times, so that they count as changed.
-    if (!file || (entry.write_time != 0 && !IsStillSameFile(entry))) continue;
+    const bool has_changed =
+        entry.write_time != 0 ? !IsStillSameFile(entry) : IsWrittenMeanwhile(formal, path);
+    if (has_changed) continue;
     if (!file->SetWriteTime(info->write_time)) {
       ORVA_LOG(kTrace, "[SpaceWork][RewriteFormalContent]SetFileTime failed {}",
                platform::LastError());
     }
+    dated.push_back(place);
   }
+  platform::SyncToDisk(dated);
+}
+
+/// Gives a description a time that no other file gets at the same moment, since the system's clock
+/// goes in steps of milliseconds. Otherwise a save that the game writes then would count as a file
+/// of the version.
+bool MakeTimeUnique(const std::string& path) {
+  const auto info = platform::GetFileInfo(path);
+  return info && platform::SetFileWriteTime(path, info->write_time - 1) &&
+         platform::SyncToDisk({path});
 }
 
 bool WriteDescription(const std::string& path, const ContentDescription& description) {
   return (Common::CreateParentFolder(path) &&
-          platform::ReplaceFile(path, DescToText(description))) ||
+          platform::ReplaceFile(path, DescToText(description)) && MakeTimeUnique(path)) ||
          ORVA_FAIL(false, "[SpaceWork][RewriteFormalContent]WriteFile file {} failed with {}", path,
                    platform::LastError());
 }
@@ -173,9 +205,10 @@ bool DeleteRemovedSaves(const SpaceWorkLocalPaths& formal, const ContentDescript
   if (!desc || !ParseDescriptionJsonFile(formal.desc_file, &installed)) return true;
   const auto is_removed = [&](const TreeEntry& entry) {
     const auto old = installed.files.find(entry.path);
-    return !entry.info.is_folder() && !description.files.contains(entry.path) &&
-           old != installed.files.end() && entry.info.size == old->second.file_size &&
-           entry.info.write_time == desc->write_time;
+    return !entry.info.is_folder() && old != installed.files.end() &&
+           entry.info.size == old->second.file_size &&
+           IsSameTime(entry.info.write_time, desc->write_time) &&
+           !IsListed(description.files, formal.content_dir, entry.path);
   };
   return SpellAsListed(formal.content_dir, description.files) &&
          std::ranges::all_of(ReadContent(formal.content_dir).entries, [&](const TreeEntry& entry) {
@@ -227,6 +260,19 @@ void RemoveEmptyFolder(const platform::PathText& folder) {
 
 }  // namespace
 
+bool IsWrittenMeanwhile(const SpaceWorkLocalPaths& formal, const std::string& path) {
+  const std::string backup = GetContentBackupPath(formal);
+  const bool is_own_folder = !formal.content_dir.starts_with(formal.folder);
+  if (!is_own_folder || !Common::DirectoryExists(backup)) return false;
+  // A copy has the time that its file had before the first one was copied.
+  const auto before = platform::GetFileInfo(backup + path);
+  const auto desc = platform::GetFileInfo(GetNewDescPath(formal));
+  // This comes last, since the caller may replace the file next.
+  const auto now = platform::GetFileInfo(ContentPath(formal.content_dir, path));
+  return now && !now->is_folder() && !(before && IsSameTime(before->write_time, now->write_time)) &&
+         !(desc && IsSameTime(desc->write_time, now->write_time));
+}
+
 bool MakeRoomForFilesOf(const std::string& folder, const std::string& target) {
   return std::ranges::all_of(ReadContent(folder).entries, [&](const TreeEntry& entry) {
     return entry.info.is_folder() || MakeRoomFor(target, entry.path);
@@ -248,7 +294,8 @@ std::string FindLinkInTheWay(const SpaceWorkLocalPaths& formal,
   if (std::string link = FindLostLink(files, formal.content_dir); !link.empty()) return link;
   const FolderTree tree = ReadContent(formal.content_dir);
   for (const std::string& link : tree.inner_links) {
-    if (HasFilesAt(description.files, link)) return formal.content_dir + link;
+    const bool can_go = IsInnerLink(formal.content_dir, link);
+    if (!can_go && HasFilesAt(description.files, link)) return formal.content_dir + link;
   }
   for (const TreeEntry& entry : tree.entries) {
     if (IsFolderLink(entry) && description.files.contains(entry.path)) {
@@ -256,6 +303,35 @@ std::string FindLinkInTheWay(const SpaceWorkLocalPaths& formal,
     }
   }
   return {};
+}
+
+bool FindDifferentFiles(const SpaceWorkLocalPaths& formal, const ContentFiles& files,
+                        ContentFiles* different) {
+  const std::string& content = formal.content_dir;
+  CheckLocalContent(files, content, different);
+  FolderTree tree = ReadContent(content);
+  for (const TreeEntry& entry : tree.entries) {
+    if (!entry.info.is_folder() && IsInnerLink(content, entry.path)) {
+      tree.inner_links.push_back(entry.path);
+    }
+  }
+  const std::string root = platform::RealPath(content) + '\\';
+  const auto stays_right = [&](const auto& file) {
+    std::string target = platform::RealPath(ContentPath(content, file.first));
+    if (different->contains(file.first) || !target.starts_with(root)) return false;
+    std::ranges::replace(target, '\\', '/');
+    const auto other = files.find(target.substr(root.size()));
+    return other != files.end() && other->second.md5 == file.second.md5 &&
+           other->second.sha == file.second.sha;
+  };
+  for (const std::string& link : tree.inner_links) {
+    ContentFiles linked;
+    for (const auto& file : files) {
+      if (file.first == link || file.first.starts_with(link + '/')) linked.insert(file);
+    }
+    if (!std::ranges::all_of(linked, stays_right)) different->merge(linked);
+  }
+  return different->empty();
 }
 
 bool ReplaceNormally(const ContentReplacement& replacement) {
@@ -289,8 +365,9 @@ bool CleanInvalidFormalFiles(const SpaceWorkLocalPaths& formal,
   const std::vector<TreeEntry> entries = ReadContent(content).entries;
   const ContentFiles installed = GetInstalledFiles(formal);
   for (const TreeEntry& entry : entries) {
-    const bool is_unlisted = !entry.info.is_folder() && !description.files.contains(entry.path);
-    if (is_unlisted && BelongsToWork(entry, installed) &&
+    const bool is_unlisted =
+        !entry.info.is_folder() && !IsListed(description.files, content, entry.path);
+    if (is_unlisted && BelongsToWork(entry, installed) && !IsWrittenMeanwhile(formal, entry.path) &&
         !DeleteUnlisted(ContentPath(content, entry.path))) {
       return false;
     }
@@ -309,6 +386,7 @@ void RewriteFormalContent(const SpaceWorkLocalPaths& formal,
                           const ContentDescription& description) {
   ORVA_LOG(kTrace, "[SpaceWork][RewriteFormalContent]called");
   WriteDescription(formal.desc_file, description);
+  platform::SyncToDisk({formal.folder});  // a power cut must not bring back the old description
   SetTimesOfFiles(description, formal, formal.desc_file);
   ORVA_LOG(kTrace, "[SpaceWork][RewriteFormalContent]done");
 }
@@ -322,7 +400,6 @@ void FinishReplacement(const WorkPaths& paths) {
   ORVA_LOG(kNotice, "[SpaceWork][FinishReplacement]{}", new_desc);
   const bool is_save = Common::DirectoryExists(GetContentBackupPath(paths.formal));
   ContentDescription description;
-  ContentFiles missing;
   if (ParseDescriptionJsonFile(new_desc, &description)) {
     ContentFiles fetched;
     for (const auto& [path, entry] : description.files) {
@@ -330,8 +407,7 @@ void FinishReplacement(const WorkPaths& paths) {
         fetched.emplace(path, entry);
       }
     }
-    if (MoveContent(paths, fetched) &&
-        CheckLocalContent(description.files, paths.formal.content_dir, &missing) &&
+    if (MoveContent(paths, fetched) && IsComplete(paths.formal, description.files) &&
         Finish(paths, description, is_save)) {
       return;
     }

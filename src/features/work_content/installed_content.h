@@ -49,6 +49,11 @@ bool MakeRoomForFilesOf(const std::string& folder, const std::string& target);
 bool BuckupContent(const SpaceWorkLocalPaths& formal);
 RestoreStatus RestoreContentFromBackup(const SpaceWorkLocalPaths& formal);
 
+/// Whether the game has written a save since the backup was made. It may do so in a folder of its
+/// own, also after the process that replaces the saves was killed. Such files stay while the others
+/// are replaced or restored, and keep their times, so that they count as changed.
+bool IsWrittenMeanwhile(const SpaceWorkLocalPaths& formal, const std::string& path);
+
 /// The files of the installed version, and of one whose installation was interrupted.
 ContentFiles GetInstalledFiles(const SpaceWorkLocalPaths& formal);
 
@@ -57,6 +62,12 @@ ContentFiles GetInstalledFiles(const SpaceWorkLocalPaths& formal);
 /// Returns its path, or nothing when there is no such link.
 std::string FindLinkInTheWay(const SpaceWorkLocalPaths& formal,
                              const ContentDescription& description);
+
+/// Adds the files of a version that have to be fetched to `different`, and returns whether there
+/// are none. Files behind an inner link are among them when they would change or vanish together
+/// with those that the link leads to. A file or folder of their own then replaces the link.
+bool FindDifferentFiles(const SpaceWorkLocalPaths& formal, const ContentFiles& files,
+                        ContentFiles* different);
 
 // The caller of the following functions must have the claim for the work.
 

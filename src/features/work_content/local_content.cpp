@@ -47,7 +47,7 @@ bool IsInstalled(const ContentFileEntry& entry, const std::string& folder, int64
     ORVA_LOG(kTrace, "[SpaceWork][QuickCheckFormalContent]no file attr");
     return false;
   }
-  if (info->write_time != write_time) {
+  if (!IsSameTime(info->write_time, write_time)) {
     ORVA_LOG(kTrace, "[SpaceWork][QuickCheckFormalContent]modified_time_wrong {}", path.utf8());
     return false;
   }
@@ -59,6 +59,22 @@ bool IsInstalled(const ContentFileEntry& entry, const std::string& folder, int64
 }
 
 }  // namespace
+
+bool IsSameTime(int64_t a, int64_t b) {
+  const auto [rounded, exact] = std::minmax({a, b});
+  return std::ranges::any_of(std::initializer_list<int64_t>{1, 100'000, 10'000'000, 20'000'000},
+                             [=](int64_t unit) { return rounded == exact / unit * unit; });
+}
+
+bool IsListed(const ContentFiles& files, const std::string& folder, const std::string& path) {
+  return files.contains(path) || std::ranges::any_of(files, [&](const auto& listed) {
+           if (!platform::SameName(listed.first, path)) return false;
+           const auto file =
+               platform::File::Open(ContentPath(folder, listed.first), platform::Access::kRead,
+                                    platform::Share::kAll, platform::Disposition::kOpenExisting);
+           return file && file->IsSameFile(ContentPath(folder, path));
+         });
+}
 
 bool CheckLocalContent(const ContentFiles& files, const std::string& folder,
                        ContentFiles* different) {
@@ -83,7 +99,7 @@ std::string FindLostLink(const ContentFiles& files, const std::string& folder) {
       const bool is_lost =
           !Common::PathExists(part) &&
           (platform::GetFileInfo(part) || platform::LastError() == platform::kAccessDenied);
-      if (is_lost) return part.utf8();
+      if (is_lost && !IsInnerLink(folder, path.substr(0, end))) return part.utf8();
       if (end == path.npos) break;
     }
   }
@@ -114,7 +130,7 @@ bool QuickCheckFormalContent(const ContentDescription& installed,
 bool HasOnlyListedFiles(const ContentDescription& installed, const SpaceWorkLocalPaths& formal) {
   const FolderTree tree = ReadFolderTree(platform::PathText::AsSpelt(formal.content_dir));
   const auto unlisted = std::ranges::find_if(tree.entries, [&](const TreeEntry& entry) {
-    return !entry.info.is_folder() && !installed.files.contains(entry.path);
+    return !entry.info.is_folder() && !IsListed(installed.files, formal.content_dir, entry.path);
   });
   return unlisted == tree.entries.end() ||
          ORVA_FAIL(false, "[SpaceWork][IsLocalContentNotChanged]file invalid {}", unlisted->path);

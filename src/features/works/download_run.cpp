@@ -217,8 +217,7 @@ bool DownloadRun::LookWhatDiffers() {
     ORVA_LOG(kError, "[SpaceWork][DownloadContent]the link {} is in the way", link);
     return Fail(kErrorUserSpaceReplaceOldFileFailed);
   }
-  const bool is_current =
-      CheckLocalContent(download_desc_.files, paths_.formal.content_dir, &replace_files_);
+  const bool is_current = FindDifferentFiles(paths_.formal, download_desc_.files, &replace_files_);
   const std::string& preview = paths_.formal.preview_file;
   replace_preview_ = !preview.empty() && !Common::FileExists(preview);
   if (!Proceeds()) return false;

@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <atomic>
 #include <filesystem>
@@ -310,8 +311,12 @@ TEST_F(CommonFiles, TreesHaveNoCircles) {
                                                     {"tree/twin", "sub"},
                                                     {"tree/current", "big"},
                                                     {"tree/file", "sub/file"},
+                                                    {"tree/deleted", "sub/deleted"},
+                                                    {"disk/big/deleted", "nothing"},
+                                                    {"tree/socket", root_ / "pipe"},
                                                     {"tree/lost", root_ / "unplugged"}};
   for (const auto& [link, target] : links) fs::create_symlink(target, root_ / link);
+  for (const char* pipe : {"pipe", "tree/pipe"}) ASSERT_EQ(mkfifo((root_ / pipe).c_str(), 0600), 0);
   using Paths = std::set<std::string>;
   const auto files = [](const FolderTree& tree) {
     Paths paths;

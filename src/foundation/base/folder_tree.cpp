@@ -22,10 +22,11 @@ std::string RealFolder(const PathText& folder) {
   return path;
 }
 
-/// Whether a link leads into a folder, even if its target there is another link that leads out.
+/// Whether a link leads into a folder, even if its target there is missing, or is another link that
+/// leads out.
 bool LeadsInto(const PathText& link, const std::string& real_folder) {
-  return platform::RealPath(link).starts_with(real_folder) ||
-         platform::LinkTarget(link).starts_with(real_folder);
+  return platform::LinkTarget(link).starts_with(real_folder) ||
+         (platform::PathExists(link) && platform::RealPath(link).starts_with(real_folder));
 }
 
 class TreeReader {
@@ -56,7 +57,7 @@ class TreeReader {
     }
     for (platform::FileInfo& info : *entries) {
       const std::string path = prefix + info.name;
-      if (choice_.wants && !choice_.wants(path, info)) continue;
+      if (info.is_special || (choice_.wants && !choice_.wants(path, info))) continue;
       if (info.name.find('\\') != info.name.npos) {  // it would be read as a path
         NoteError(platform::kInvalidParameter);
       } else if (IsLink(info)) {
@@ -76,7 +77,7 @@ class TreeReader {
 
   void FollowLink(const std::string& prefix, TreeEntry link) {
     if (!platform::PathExists(At(link.path))) {
-      tree_.lost_links.push_back(link.path);
+      if (!IsInnerLink(root_, link.path)) tree_.lost_links.push_back(link.path);
       return;
     }
     if (!link.info.is_folder()) return Add(std::move(link));
@@ -115,14 +116,19 @@ FolderTree ReadFolderTree(const PathText& folder, const TreeChoice& choice) {
   return TreeReader(folder, choice).Read();
 }
 
+bool IsInnerLink(const std::string& folder, const std::string& path) {
+  const PathText place = PathText::AsSpelt(folder + '/' + path);
+  const auto info = platform::GetFileInfo(place);
+  if (!info || !IsLink(*info)) return false;
+  const PathText beside = PathText::AsSpelt(folder + '/' + path.substr(0, path.rfind('/') + 1));
+  return LeadsInto(place, RealFolder(folder)) || LeadsInto(place, RealFolder(beside));
+}
+
 PathText PlaceOfFile(const std::string& folder, const std::string& path) {
   const PathText place = PathText::AsSpelt(folder + '/' + path);
   const auto info = platform::GetFileInfo(place);
-  if (!info || !IsLink(*info)) return place;
-  const PathText beside = PathText::AsSpelt(folder + '/' + path.substr(0, path.rfind('/') + 1));
-  const bool is_inner =
-      LeadsInto(place, RealFolder(folder)) || LeadsInto(place, RealFolder(beside));
-  return is_inner ? place : PathText::AsSpelt(platform::RealPath(place));
+  const bool stays = !info || !IsLink(*info) || IsInnerLink(folder, path);
+  return stays ? place : PathText::AsSpelt(platform::RealPath(place));
 }
 
 }  // namespace pelmo

@@ -2,7 +2,8 @@
 // replaced.
 //
 // Players move a part of a folder to another disk and leave a link in its place. So links are
-// followed, except those whose target is missing and those that would lead in circles.
+// followed, except those whose target is missing and those that would lead in circles. Sockets,
+// pipes and devices are left out.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +23,8 @@ struct TreeEntry {
 
 struct FolderTree {
   std::vector<TreeEntry> entries;  // each folder before what is in it
-  /// Links whose targets are missing: their disk may not be plugged in. "" is the folder itself.
+  /// Links whose targets are missing, except inner ones, see `IsInnerLink`: their disk may not be
+  /// plugged in. "" is the folder itself.
   std::vector<std::string> lost_links;
   /// Links to folders that contain the link, or that are listed under another path anyway. Writing
   /// behind such a link would change other files of the tree.
@@ -40,8 +42,12 @@ struct TreeChoice {
 
 FolderTree ReadFolderTree(const platform::PathText& folder, const TreeChoice& choice = {});
 
+/// Whether a path below the folder is a link to another place in the folder, or to one beside the
+/// link. When nothing is there any more, it was deleted.
+bool IsInnerLink(const std::string& folder, const std::string& path);
+
 /// The file to replace when a file below the folder gets new content. For a link this is its
-/// target, so that the link stays; but the link itself when its target lies in the same folder.
+/// target, so that the link stays; but the link itself when it is an inner one.
 platform::PathText PlaceOfFile(const std::string& folder, const std::string& path);
 
 }  // namespace pelmo

@@ -161,6 +161,7 @@ struct FileInfo {
   uint64_t size = 0;
   int64_t write_time = 0;  // 100 ns units since 1601-01-01 UTC
   int64_t create_time = 0;
+  bool is_special = false;  // a socket, a pipe or a device: it has no content to copy
 
   bool is_folder() const { return (attributes & kAttributeFolder) != 0; }
 };

@@ -41,14 +41,16 @@ timespec ToTimespec(int64_t ticks) {
 }
 
 FileInfo ToFileInfo(std::string name, const Status& status, bool is_link) {
-  const bool is_folder = S_ISDIR(status.stx_mode);
+  const mode_t mode = status.stx_mode;
+  const bool is_folder = S_ISDIR(mode);
   FileInfo info{
       .name = std::move(name),
       .size = is_folder ? 0 : status.stx_size,
       .write_time = Ticks(status.stx_mtime),
-      .create_time = Ticks(status.stx_mask & STATX_BTIME ? status.stx_btime : status.stx_mtime)};
+      .create_time = Ticks(status.stx_mask & STATX_BTIME ? status.stx_btime : status.stx_mtime),
+      .is_special = !is_folder && !S_ISREG(mode) && !S_ISLNK(mode)};
   if (is_folder) info.attributes |= kAttributeFolder;
-  if ((status.stx_mode & S_IWUSR) == 0) info.attributes |= kAttributeReadOnly;
+  if ((mode & S_IWUSR) == 0) info.attributes |= kAttributeReadOnly;
   if (is_link) info.attributes |= kAttributeLink;
   if (info.attributes == 0) info.attributes = kAttributeNormal;
   return info;

@@ -393,9 +393,10 @@ class Tool {
     ReadParts(entry, [&](std::span<const std::byte> part) {
       return out->Write(part) || Fail(kErrorWrite);
     });
-    const bool gets_new_name = !old_name.empty() && old_name != name;
-    if (!out->Close() || (gets_new_name && !platform::MoveFile(path, place)) ||
-        !fresh.TakePlace()) {
+    const bool replaces = !old_name.empty(), gets_new_name = replaces && old_name != name;
+    // The old file stays until the new one is on the disk, even if the power fails.
+    if ((replaces && !out->Sync()) || !out->Close() ||
+        (gets_new_name && !platform::MoveFile(path, place)) || !fresh.TakePlace()) {
       Refuse(entry, ReasonText(kErrorWrite));
     }
   }
