@@ -172,19 +172,18 @@ void logger::Emit(int level, std::string_view place, fmt::string_view format,
   Outputs* const outputs = self.outputs_.load(std::memory_order_acquire);
   if (!outputs) return;
 
-  constexpr size_t kRoom = LogCrypt::kRoom;
   fmt::basic_memory_buffer<char, 1024> buffer;
-  buffer.resize(kRoom + kMaxLineStart + place.size());
-  const char* const message = PutLineStart(buffer.data() + kRoom, level, place);
+  buffer.resize(kMaxLineStart + place.size());
+  const char* const message = PutLineStart(buffer.data(), level, place);
   const auto start = static_cast<size_t>(message - buffer.data());
   buffer.resize(start);
   fmt::vformat_to(fmt::appender(buffer), format, args);
   buffer.resize(start + CutLogMessage({buffer.data() + start, buffer.size() - start}).size());
-  const std::span<char> line(buffer.data() + kRoom, buffer.size() - kRoom);
+  const std::string_view line(buffer.data(), buffer.size());
 
   const int file_level = self.file_level_.load(std::memory_order_relaxed);
   if (level >= kMemoryLevel) outputs->memory.Write(line);
-  if (level >= file_level) outputs->file.Write({line.data(), line.size()});
+  if (level >= file_level) outputs->file.Write(line);
   if (file_level == 0) {
     const platform::KeepLastError keep;
     platform::DebugOutput({buffer.data() + start, buffer.size() - start});

@@ -136,13 +136,11 @@ bool LogCrypt::Encrypt(std::string_view text, std::string* out, bool final) {
 }
 
 size_t LogCrypt::OutputSize(size_t text_size, bool final) const {
-  if (!ready_) return 0;
   if (!mode_.encipher) return text_size;
   return (carry_size_ + text_size + (final ? kTeaBlock - 1 : 0)) / kTeaBlock * kTeaBlock;
 }
 
 void LogCrypt::EncryptTo(char* out, std::span<char> text, bool final) {
-  if (!ready_) return;
   if (!mode_.encipher) {
     std::copy(text.begin(), text.end(), out);
     return;

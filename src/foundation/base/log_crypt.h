@@ -39,18 +39,18 @@ class LogCrypt {
   /// unless this is the `final` one.
   bool Encrypt(std::string_view text, std::string* out, bool final = false);
 
-  // The same without compression and without a copy. `text` has `kRoom` bytes in front of it that
-  // may be written to, `out` takes as many bytes as `OutputSize` says.
-  static constexpr size_t kRoom = kTeaBlock;
-  size_t OutputSize(size_t text_size, bool final = false) const;
-  void EncryptTo(char* out, std::span<char> text, bool final = false);
-
   std::string_view header_block() const { return {header_.data(), header_.size()}; }
   std::string_view end_block() const { return {end_.data(), end_.size()}; }
 
  private:
+  static constexpr size_t kRoom = kTeaBlock;
+
   bool AgreeOnKey(const LogServiceKeys& service_keys, uint32_t key_index);
   void Deflate(std::string_view text);
+  size_t OutputSize(size_t text_size, bool final) const;
+  /// `text` has `kRoom` bytes in front of it that may be written to, `out` takes as many bytes as
+  /// `OutputSize` says.
+  void EncryptTo(char* out, std::span<char> text, bool final);
 
   const LogCryptMode mode_;
   bool ready_ = false;

@@ -68,7 +68,6 @@ TEST(LogCrypt, WritesNothingWithoutAKey) {
   std::string out;
   EXPECT_FALSE(LogCrypt({}, no_point).Encrypt("text", &out));
   EXPECT_FALSE(LogCrypt({}, kDefaultLogServiceKeys, 3).Encrypt("text", &out));
-  EXPECT_EQ(LogCrypt({}, no_point).OutputSize(100), 0u);
   EXPECT_EQ(ERR_peek_error(), 0u) << "the host would take it for its own";
 }
 

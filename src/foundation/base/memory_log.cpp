@@ -1,13 +1,16 @@
 #include "base/memory_log.h"
 
-#include <cstring>
+#include "platform/error.h"
 
 namespace pelmo {
 namespace {
 
 constexpr size_t kHeaderSize = 150;
 constexpr size_t kRingSize = 3'145'728;
-constexpr size_t kEndSize = 12;
+
+bool WriteAt(platform::File& file, size_t offset, std::string_view bytes) {
+  return file.WriteAt(offset, std::as_bytes(std::span(bytes)));
+}
 
 }  // namespace
 
@@ -17,53 +20,47 @@ bool MemoryLog::Open(const std::string& path, bool encrypt, const LogServiceKeys
       platform::File::Open(path, platform::Access::kReadWrite, platform::Share::kSameUser,
                            platform::Disposition::kOpenAlways);
   if (!file) return false;
-  auto mapping = platform::FileMapping::Map(*file, kHeaderSize + kRingSize + kEndSize);
-  if (!mapping) return false;
-
-  file_ = std::move(*file);
-  mapping_ = std::move(*mapping);
   crypt_.emplace(LogCryptMode{.encipher = encrypt, .compress = false}, service_keys);
-
-  char* const view = reinterpret_cast<char*>(mapping_.bytes().data());
-  ring_ = {view + kHeaderSize, kRingSize};
+  if (!WriteAt(*file, kHeaderSize + kRingSize, crypt_->end_block()) ||
+      !WriteAt(*file, 0, crypt_->header_block())) {
+    return false;
+  }
+  file_ = std::move(*file);
   position_ = 0;
-  crypt_->header_block().copy(view, kHeaderSize);
-  crypt_->end_block().copy(view + kHeaderSize + kRingSize, kEndSize);
   return true;
 }
 
-bool MemoryLog::Write(std::span<char> line) {
+bool MemoryLog::Write(std::string_view line) {
   std::lock_guard lock(lock_);
-  return !ring_.empty() && Write(line, false);
+  return file_.is_open() && Write(line, false);
 }
 
-bool MemoryLog::Write(std::span<char> text, bool final) {
-  const size_t size = crypt_->OutputSize(text.size(), final);
-  if (size == 0 || size >= ring_.size()) return false;
-  crypt_->EncryptTo(FindPlace(size), text, final);
-  return true;
-}
-
-/// A place for `size` bytes in one piece: a line is never split at the end of the ring.
-char* MemoryLog::FindPlace(size_t size) {
-  const size_t room = ring_.size() - position_;
-  if (size >= room) {
-    std::memset(&ring_[position_], ' ', room);
+bool MemoryLog::Write(std::string_view text, bool final) {
+  if (!crypt_->Encrypt(text, &piece_, final)) return false;
+  if (piece_.empty() || piece_.size() >= kRingSize) return false;
+  const size_t room = kRingSize - position_;
+  if (piece_.size() >= room) {  // a line is never split at the end of the ring
+    Put(std::string(room, ' '));
     position_ = 0;
   }
-  char* const place = &ring_[position_];
-  position_ += size;
-  return place;
+  return Put(piece_);
+}
+
+/// Ends the log when the disk is full.
+bool MemoryLog::Put(std::string_view bytes) {
+  const platform::KeepLastError keep;
+  if (!WriteAt(file_, kHeaderSize + position_, bytes)) {
+    file_ = {};
+    return false;
+  }
+  position_ += bytes.size();
+  return true;
 }
 
 void MemoryLog::Close() {
   std::lock_guard lock(lock_);
-  if (ring_.empty()) return;
-  char room[LogCrypt::kRoom];
-  Write({std::end(room), 0}, true);  // the last bytes of the last line
-  ring_ = {};
-  mapping_ = {};
-  file_.Close();
+  if (file_.is_open()) Write({}, true);  // the last bytes of the last line
+  file_ = {};
 }
 
 }  // namespace pelmo

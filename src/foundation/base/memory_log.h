@@ -1,11 +1,13 @@
-// The memory log: the last lines of a process, in a file that is mapped into memory and written
-// round and round. What was logged is there even when the process dies (docs/logs.md).
+// The memory log: the last lines of a process, in a file that is written round and round. Each line
+// is given to the system at once, and so is there even when the process dies (docs/logs.md).
+//
+// The file isn't mapped into memory: on a full disk, some file systems would then end the process.
 #pragma once
 
 #include <mutex>
 #include <optional>
-#include <span>
 #include <string>
+#include <string_view>
 
 #include "base/log_crypt.h"
 #include "platform/file.h"
@@ -18,20 +20,19 @@ class MemoryLog {
   /// False when another process writes the same file, when the file is a link or belongs to another
   /// user, or when the disk is full. Lines are dropped then.
   bool Open(const std::string& path, bool encrypt, const LogServiceKeys& service_keys);
-  /// The line has `LogCrypt::kRoom` bytes in front of it that may be written to.
-  bool Write(std::span<char> line);
+  /// The log ends when the disk has no room for a line.
+  bool Write(std::string_view line);
   void Close();
 
  private:
-  bool Write(std::span<char> text, bool final);
-  char* FindPlace(size_t size);
+  bool Write(std::string_view text, bool final);
+  bool Put(std::string_view bytes);
 
   std::mutex lock_;
   platform::File file_;
-  platform::FileMapping mapping_;
-  std::span<char> ring_;
   size_t position_ = 0;
   std::optional<LogCrypt> crypt_;
+  std::string piece_;  // what a line adds to the file
 };
 
 }  // namespace pelmo

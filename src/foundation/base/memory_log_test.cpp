@@ -17,10 +17,7 @@ constexpr size_t kHeader = 150, kRing = 3'145'728, kEnd = 12;
 
 class MemoryLogTest : public platform::FolderTest {
  protected:
-  bool Write(size_t size, char c) {
-    std::string line(LogCrypt::kRoom + size, c);
-    return log_.Write(std::span(line).subspan(LogCrypt::kRoom));
-  }
+  bool Write(size_t size, char c) { return log_.Write(std::string(size, c)); }
   /// The characters of the ring and how often each follows, as in "a3b2".
   std::string Ring() {
     std::ostringstream bytes;

@@ -4,7 +4,6 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <cstring>
 #include <fstream>
 
 #include "platform/error.h"
@@ -210,33 +209,11 @@ TEST_F(FileTest, SurvivesAFullDisk) {
   ASSERT_TRUE(ReplaceFile(path, "old"));
   ChildProcess child([&](const auto&) {
     LimitFileSizes(10'000);
-    if (ReplaceFile(path, std::string(20'000, 'x')) || LastError() != kDiskFull) return 1;
-    auto file = OpenToWrite(path);
-    return FileMapping::Map(*file, 1 << 20) || LastError() != kDiskFull ? 2 : 0;
+    return ReplaceFile(path, std::string(20'000, 'x')) || LastError() != kDiskFull ? 1 : 0;
   });
   EXPECT_EQ(child.Wait(), 0);
   EXPECT_EQ(ReadWholeFile(path), "old");
   EXPECT_EQ(ListFolder(folder_)->size(), 1u);
-}
-
-TEST_F(FileTest, MappingReachesTheFileWhenTheProcessIsKilled) {
-  const std::string path = Path("memory");
-  ASSERT_TRUE(ReplaceFile(path, "old"));
-  ChildProcess child([&](const auto& ready) {
-    auto file = OpenToWrite(path);
-    const auto mapping = FileMapping::Map(*file, 100'000);
-    std::memcpy(mapping->bytes().data() + 99'997, "new", 3);
-    ready();
-    return pause();
-  });
-  ASSERT_TRUE(child.WaitUntilReady());
-  child.Kill();
-  const std::string bytes = ReadWholeFile(path).value();
-  EXPECT_EQ(bytes.size(), 100'000u);
-  EXPECT_EQ(bytes.substr(0, 3) + bytes.substr(99'997), "oldnew");
-  struct stat status;
-  ASSERT_EQ(stat(path.c_str(), &status), 0);
-  EXPECT_GE(status.st_blocks * 512, 100'000) << "no room was reserved";
 }
 
 TEST_F(FileTest, KeepsOffTheStandardStreams) {
