@@ -1,8 +1,11 @@
 // The yardstick for downloads: libcurl fetches many files, several at a time, over connections that
-// it keeps. Each file gets its name only when it is complete.
+// it keeps. Each file gets its name only when it is complete, and is synced to the disk with its
+// name, as in the library.
 #pragma once
 
 #include <curl/curl.h>
+#include <fcntl.h>
+#include <unistd.h>
 
 #include <cstdint>
 #include <cstdio>
@@ -29,6 +32,7 @@ class CurlFiles {
   CurlFiles& operator=(const CurlFiles&) = delete;
 
   void Fetch(const std::filesystem::path& folder, uint32_t files) {
+    const int names = open(folder.c_str(), O_RDONLY | O_CLOEXEC);
     uint32_t next = 0, done = 0;
     const auto begin = [&](Fetcher& fetcher) {
       fetcher.name = folder / std::to_string(next++);
@@ -45,13 +49,17 @@ class CurlFiles {
         Fetcher* fetcher = nullptr;
         curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &fetcher);
         curl_multi_remove_handle(multi_, fetcher->easy);
+        std::fflush(fetcher->file);
+        fdatasync(fileno(fetcher->file));
         std::fclose(fetcher->file);
         std::rename((fetcher->name + ".part").c_str(), fetcher->name.c_str());
+        fsync(names);
         ++done;
         if (next < files) begin(*fetcher);
       }
       if (done < files) curl_multi_poll(multi_, nullptr, 0, 1000, nullptr);
     }
+    close(names);
   }
 
  private:

@@ -88,8 +88,8 @@ int main() {
       "512 MB", Unit::kMegabytesPerSecond, kLargeSize,
       [&] { engine.Fetch(host + "/large", NewFolder(folder), 1); },
       [&] {
-        const std::string file = NewFolder(folder) / "0";
-        Check(std::system((command + pelmo::platform::Quoted(file)).c_str()) == 0,
+        const std::string file = pelmo::platform::Quoted(NewFolder(folder) / "0");
+        Check(std::system((command + file + " && sync " + file).c_str()) == 0,
               "the curl command fails");
       });
 

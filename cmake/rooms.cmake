@@ -39,7 +39,9 @@ function(orva_room name)
     target_link_libraries(${name}_test PRIVATE orva_${name} ${ROOM_TEST_LINKS}
                                                GTest::gmock GTest::gtest_main)
     target_compile_definitions(${name}_test PRIVATE ORVA_SANDBOX="${PROJECT_SOURCE_DIR}/sandbox")
-    gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST
-                         PROPERTIES TIMEOUT 300)
+    if(PROJECT_IS_TOP_LEVEL)
+      gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST
+                           PROPERTIES TIMEOUT 300)
+    endif()
   endif()
 endfunction()

@@ -61,7 +61,7 @@ class Platform:
                                 copy_function=link_or_copy)
         for engine in ("orva_web_render.dll", "hvb_browser.exe"):
             if (pathlib.Path(library).parent / engine).exists():
-                (self.folder / engine).symlink_to((pathlib.Path(library).parent / engine).resolve())
+                link_or_copy((pathlib.Path(library).parent / engine).resolve(), self.folder / engine)
         (self.folder / "PelmoLauncher").mkdir()
         (self.folder / "PelmoLauncher/launcher.exe").symlink_to(HERE / "launcher.py")
         self.environment = dict(os.environ, ORVA_SCOPE=f"orva-{os.getpid()}", SystemRoot=self.place.name)

@@ -146,6 +146,7 @@ void Type(IOrvaBrowserRender* page, uint32_t key, uint32_t character) {
 
 TEST_F(BrowserTest, AGameDrawsAPageThatIsUsedLikeAnyOther) {
   const std::string shop = web + "/web/shop.html", nowhere = "http://127.0.0.99/";
+  const std::string safe = "https" + web.substr(4) + "/web/index.html";
   const BrowserRenderOptions options = {30, 40, 640, 480, true};
   OrvaResult result = kFailure;
   IOrvaBrowserRender* page = Helper().CreateCustomerDrawBrowser(shop, "page", &options, &result);
@@ -177,8 +178,8 @@ TEST_F(BrowserTest, AGameDrawsAPageThatIsUsedLikeAnyOther) {
 
   EXPECT_TRUE(page->ReloadWithUrl(nowhere));
   EXPECT_TRUE(WaitFor("page: " + nowhere + " failed"));
-  EXPECT_TRUE(page->ReloadWithUrl(web + "/web/index.html"));
-  ASSERT_TRUE(WaitFor("page: " + web + "/web/index.html"));
+  EXPECT_TRUE(page->ReloadWithUrl(safe));
+  ASSERT_TRUE(WaitFor("page: " + safe));
   EXPECT_TRUE(PumpUntil([&] { return can_go_back_; }));
   page->GoBack();
   ASSERT_TRUE(WaitFor("page: " + shop));

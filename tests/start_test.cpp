@@ -4,6 +4,8 @@
 //
 // This program is such a game, and carries a Lua of its own.
 #include <gtest/gtest.h>
+#include <openssl/crypto.h>
+#include <openssl/evp.h>
 #include <stdlib.h>
 
 #include <cstdio>
@@ -54,6 +56,7 @@ bool Starts(const std::function<void(const fs::path& vandu)>& change,
   char name[] = "/tmp/orva_start_XXXXXX";
   const fs::path folder = mkdtemp(name) / fs::path(folder_name);
   fs::copy(shipped, folder, fs::copy_options::recursive);
+  fs::remove_all(folder / "log");  // somebody may have played there
   change(folder / "Vandu");
   platform::ChildProcess game([&](const auto&) {
     OrvaLibrary orva((folder / "liborva.so").c_str());
@@ -103,6 +106,18 @@ TEST(Start, NeedsScriptsThatRun) {
   for (const auto& [script, starts] : cases) {
     EXPECT_EQ(Starts([&](const fs::path& vandu) { PackScript(vandu, script); }), starts) << script;
   }
+}
+
+TEST(Start, MayBeMissingWhenTheProcessEnds) {
+  platform::ChildProcess game([](const auto&) {
+    OrvaLibrary orva((shipped / "liborva.so").c_str());
+    EVP_MD_free(EVP_MD_fetch(nullptr, "SHA256", nullptr));
+    OPENSSL_cleanup();  // as for a game that uses OpenSSL itself, before its global objects go
+    orva.FireEvents();
+    orva.Finalize();
+    return 0;
+  });
+  EXPECT_EQ(game.Wait(), 0);
 }
 
 TEST(Start, ReadsWindowsThatArePackedWithAnotherKey) {

@@ -16,7 +16,7 @@ orva_platform_test(login --library $<TARGET_FILE:login_test> -- ${PROJECT_SOURCE
 
 # Starts with parts missing. The program exports functions that are named as Lua's.
 add_executable(start_test start_test.cpp)
-target_link_libraries(start_test PRIVATE GTest::gtest ${CMAKE_DL_LIBS})
+target_link_libraries(start_test PRIVATE GTest::gtest OpenSSL::Crypto ${CMAKE_DL_LIBS})
 target_compile_definitions(start_test PRIVATE ORVA_VFS="$<TARGET_FILE:orva-vfs>")
 set_target_properties(start_test PROPERTIES ENABLE_EXPORTS ON)
 add_dependencies(start_test orva orva_ui_engine orva-screen)

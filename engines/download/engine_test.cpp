@@ -352,7 +352,8 @@ TEST_F(DownloadEngine, TrustsNoStranger) {
 }
 
 TEST_F(DownloadEngine, TrustsWhomTheLibraryTrusts) {
-  std::ofstream(Path("orva.cfg")) << "[service]\nca_file = " << std::getenv("SSL_CERT_FILE");
+  fs::copy_file(std::getenv("SSL_CERT_FILE"), Path("ca.pem"));
+  std::ofstream(Path("orva.cfg")) << "[service]\nca_file = ca.pem";
   unsetenv("SSL_CERT_FILE");
   const std::string url = "https" + Url("safe", 5).substr(4);
   EXPECT_EQ(reports_.Wait(Start(url, "safe")).error, 0U);

@@ -24,8 +24,7 @@ X509_STORE* TrustedAuthorities() {
   static X509_STORE* const store = [] {
     const std::string& engine = platform::LibraryPath();
     const std::string settings = engine.substr(0, engine.rfind('\\')) + "\\..\\orva.cfg";
-    return platform::LoadAuthorities(
-        platform::ReadIniText(settings, "service", "ca_file").value_or(""));
+    return platform::LoadAuthorities(platform::ReadIniPath(settings, "service", "ca_file"));
   }();
   return store;
 }

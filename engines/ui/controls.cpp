@@ -197,8 +197,7 @@ class Browser final : public ControlOf<Vandu::IXBlinkWebBrowser> {
     const std::string& engine = pelmo::platform::LibraryPath();
     const std::string folder = engine.substr(0, engine.rfind('\\'));
     const std::string settings = folder.substr(0, folder.rfind('\\')) + "\\orva.cfg";
-    const auto file = pelmo::platform::ReadIniText(settings, "service", "ca_file");
-    return file && !file->empty() ? pelmo::platform::SystemPath(*file) : std::string();
+    return pelmo::platform::ReadIniPath(settings, "service", "ca_file");
   }
 
   std::string address_;

@@ -7,6 +7,8 @@
 
 #include "codec/encoding.h"
 #include "codec/json.h"
+#include "platform/file.h"
+#include "platform/process.h"
 #include "platform/text.h"
 #include "system.h"
 
@@ -44,6 +46,13 @@ WebRender::WebRect Damage(const Json::Value& event, int32_t width, int32_t heigh
   const int32_t right = end("left", "width", width), bottom = end("top", "height", height);
   return {std::clamp(NumberOf(event, "left"), 0, right),
           std::clamp(NumberOf(event, "top"), 0, bottom), right, bottom};
+}
+
+/// The certificates that the library's own transfers trust, too.
+std::string CaFile() {
+  const std::string& engine = pelmo::platform::LibraryPath();
+  const std::string settings = engine.substr(0, engine.rfind('\\')) + "\\orva.cfg";
+  return pelmo::platform::ReadIniPath(settings, "service", "ca_file");
 }
 
 }  // namespace
@@ -95,6 +104,7 @@ void Page::Begin() {
   has_come_ = false;
   Json::Value address;
   address["address"] = url_;
+  address["ca_file"] = CaFile();
   Send("navigate", std::move(address));
 }
 

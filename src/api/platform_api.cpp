@@ -51,8 +51,9 @@ void OrvaPlatformAPIImpl::HookProcess() {
   static std::once_flag hook;
   std::call_once(hook, [] {
     // A copy of the process that `fork` makes has none of the library's threads, and may have
-    // inherited locks that these threads held. So the library counts as finalized there.
-    platform::InForkedChild([] { Instance().finalized_ = true; });
+    // inherited locks that these threads held. So the library counts as finalized there, and the
+    // exit of the copy waits for nobody.
+    platform::InForkedChild([] { Instance().finalized_ = Instance().process_ends_ = true; });
     if (!HoldExit([] { Instance().OnExit(); })) Instance().process_ends_ = true;
     AtLibraryExit(ExitStep::kEndStart, [] { Instance().OnExit(); });
     AtLibraryExit(ExitStep::kCloseServices, EndTransfers);
@@ -63,6 +64,7 @@ void OrvaPlatformAPIImpl::HookProcess() {
 /// Lets a start, a stop and a frame on other threads end before the process does. The waits have
 /// limits, since such a thread may itself be waiting for the thread that ends the process.
 void OrvaPlatformAPIImpl::OnExit() {
+  if (process_ends_) return;
   const auto turn = LockWithin(life_lock_, kStartMayTake);
   process_ends_ = true;
   const auto no_frame = LockWithin(frame_lock_, kFrameMayTake);
@@ -102,7 +104,7 @@ void OrvaPlatformAPIImpl::OrvaFireEvents() {
 void OrvaPlatformAPIImpl::OrvaFinalize() {
   if (finalized_) return;
   std::lock_guard turn(life_lock_);
-  if (finalized_.exchange(true)) return;
+  if (finalized_.exchange(true) || process_ends_) return;
   const auto no_frame = LockWithin(frame_lock_, kFrameMayTake);
   Stop();
 }

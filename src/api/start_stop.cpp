@@ -1,5 +1,7 @@
 #include "api/start_stop.h"
 
+#include <atomic>
+
 #include "api/overlay_link.h"
 #include "api/platform_link.h"
 #include "base/common.h"
@@ -59,8 +61,8 @@ void ClearLogs() {
   if (Common::GetFolderOfPath(log) == ".") ClearLogFile(".", log, true);
 }
 
-/// The library's windows. Their archive is opened when they are first used, which may be in a frame
-/// before the library is started.
+std::atomic<bool> has_windows = false;  // a game may call frames and the stop without a start
+
 IQmf_ui& Windows() {
   static IQmf_ui& windows = *[] {
     vfs::SetDefaultKey(SettingText(Setting::kArchiveKey));
@@ -89,7 +91,10 @@ void StartLog() {
   }
 }
 
-bool StartWindows() { return Windows().Init(); }
+bool StartWindows() {
+  has_windows = true;
+  return Windows().Init();
+}
 
 void StartServices(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factory) {
   StartPlatformLink(game_id, factory);
@@ -116,11 +121,13 @@ void Pump(OrvaPlatformFactoryImpl& factory) {
   if (IsStopping()) return;  // a handler has stopped the library
   OverlayLink::Instance().Update();
   factory.Update(tick);
-  Windows().Update(static_cast<double>(static_cast<uint32_t>(tick)));
+  if (has_windows) Windows().Update(static_cast<double>(static_cast<uint32_t>(tick)));
   CallbackMgr::Instance().PeekEvents();
 }
 
-void StopWindows() { Windows().Uninitialize(); }
+void StopWindows() {
+  if (has_windows) Windows().Uninitialize();
+}
 
 void StopServices() {
   OrvaBrowserHelperImpl::StopIfUsed();

@@ -75,6 +75,11 @@ bool Qmf_ui::LoadScriptFile() {
   }
   if (!scripts.DoFile("init.lua")) {
     LogUnreadableUiArchive();
+    if (scripts.GetLuaState() != nullptr) {
+      ORVA_LOG(kError,
+               "[Qmf_ui]the scripts in the folder \"Vandu\" don't run. Is it the one that "
+               "came with this library?");
+    }
     return ORVA_FAIL(false, "[Qmf_ui]LoadScriptFile Fail.");
   }
   std::string pattern = JoinPath(GetModuleDirectory(), "Vandu\\?.dll");

@@ -3,7 +3,9 @@
 #include <atomic>
 
 #include "base/log.h"
+#include "http/easy_transfer.h"
 #include "platform/module.h"
+#include "tasks/stop.h"
 
 namespace pelmo {
 namespace {
@@ -11,6 +13,8 @@ namespace {
 std::atomic<bool> is_open = false;
 
 CurlLibrary Open() {
+  const CountTransfer opening;  // the end of the process waits for it
+  if (IsStopping()) return {};
   const platform::Module module = platform::Module::Load("libcurl.so.4");
   if (!module) return ORVA_FAIL(CurlLibrary(), "[Curl]Open, there is no libcurl");
   CurlLibrary curl;

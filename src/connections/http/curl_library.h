@@ -6,7 +6,8 @@
 
 namespace pelmo {
 
-/// Pointers to libcurl's functions; null when the machine has no libcurl.
+/// Pointers to libcurl's functions; null when the machine has no libcurl, and when the library was
+/// stopped before it needed any.
 struct CurlLibrary {
 #define CURL_FUNCTION(name) decltype(&::name) name = nullptr;
 #include "http/curl_functions.inc"

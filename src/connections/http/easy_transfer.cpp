@@ -29,7 +29,7 @@ using List = std::unique_ptr<curl_slist, FreeWith<curl_slist_free_all>>;
 /// The certificates that servers are checked against.
 X509_STORE* TrustedCertificates() {
   static X509_STORE* const store = [] {
-    const std::string& file = SettingText(Setting::kCaFile);
+    const std::string file = SettingPath(Setting::kCaFile);
     bool complete = false;
     X509_STORE* trusted = platform::LoadAuthorities(file, &complete);
     if (!complete) ORVA_LOG(kError, "[Transfer]no certificates of authorities in [{}]", file);
@@ -358,7 +358,7 @@ std::span<const std::string> LastHeader(std::span<const std::string> header_line
 
 std::string_view TransferErrorText(int code) {
   const char* const text = curl_easy_strerror(static_cast<CURLcode>(code));
-  return text != nullptr ? text : "there is no libcurl";
+  return text != nullptr ? text : "libcurl is not open";
 }
 
 }  // namespace pelmo

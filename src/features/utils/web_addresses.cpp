@@ -2,6 +2,7 @@
 #include "account/player.h"
 #include "base/log.h"
 #include "codec/json.h"
+#include "codec/text_number.h"
 #include "core/operation.h"
 #include "core/settings.h"
 #include "orva/callback_mgr.h"
@@ -13,6 +14,12 @@
 
 namespace pelmo {
 namespace {
+
+/// The number may be too large for `SettingInt`, which still knows the default.
+uint64_t ShopClient() {
+  const auto number = ReadLeadingNumber(SettingText(Setting::kUrlShopClient));
+  return number ? number->value : static_cast<uint64_t>(SettingInt(Setting::kUrlShopClient));
+}
 
 void QueryShopAddress(OrvaPlatformGetAuthenticatedURLResult* event) {
   const std::string& shop = SettingText(Setting::kUrlShop);
@@ -26,7 +33,7 @@ void QueryShopAddress(OrvaPlatformGetAuthenticatedURLResult* event) {
   request.set_game_id(CurrentGame());
   request.set_orva_id(CurrentPlayer());
   request.set_target_url(shop);
-  request.set_client_id(static_cast<uint64_t>(SettingInt(Setting::kUrlShopClient)));
+  request.set_client_id(ShopClient());
   request.mutable_account()->set_user_id("");
   request.mutable_account()->set_ticket("");
   request.set_state("");

@@ -43,6 +43,11 @@ int32_t SettingInt(Setting setting) {
   return platform::IniInt(SettingText(setting), fallback);
 }
 
+std::string SettingPath(Setting setting) {
+  const Row& row = kRows[static_cast<size_t>(setting)];
+  return platform::ReadIniPath(SettingsFile(), row.section, row.key);
+}
+
 std::string GameSettingText(uint64_t game_id, const char* key) {
   const std::string section = "game " + std::to_string(game_id);
   return platform::ReadIniText(SettingsFile(), section, key).value_or("");

@@ -21,6 +21,8 @@ enum class Setting {
 const std::string& SettingText(Setting setting);
 /// The value as a number; the default when "orva.cfg" holds something else.
 int32_t SettingInt(Setting setting);
+/// The value as a path: a relative one begins at the folder of "orva.cfg".
+std::string SettingPath(Setting setting);
 /// The parts of a value between commas, without empty ones.
 std::vector<std::string> SettingList(Setting setting);
 

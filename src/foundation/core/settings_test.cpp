@@ -24,6 +24,7 @@ void ExpectWhatTheFileSays() {
   EXPECT_EQ(SettingInt(Setting::kLogLevel), 9);
   EXPECT_THAT(SettingList(Setting::kAddressesCap), ElementsAre("10.0.0.1", "10.0.0.2"));
   EXPECT_EQ(SettingText(Setting::kStringEncoderKey), "");
+  EXPECT_TRUE(platform::FileExists(SettingPath(Setting::kCaFile))) << "seen from the file's folder";
   EXPECT_THAT(SettingList(Setting::kAddressesYd), IsEmpty()) << "nobody is asked who is not named";
 }
 
@@ -31,7 +32,7 @@ TEST(Settings, ComeFromTheFileBesideTheLibrary) {
   if (std::getenv("ORVA_TEST_COPY")) return ExpectWhatTheFileSays();  // the copy from below
   const platform::TestFolder folder;
   std::filesystem::copy_file(platform::SystemPath(platform::ExecutablePath()), folder / "copy");
-  std::ofstream(folder / "orva.cfg") << "[service]\nhost = example.org\nport=8080\n"
+  std::ofstream(folder / "orva.cfg") << "[service]\nhost = example.org\nport=8080\nca_file=copy\n"
                                         "[system]\ncode_page = unknown\n"
                                         "[log]\nlevel = +9 or so\n"
                                         "[addresses]\ncap=10.0.0.1,,10.0.0.2,\n"

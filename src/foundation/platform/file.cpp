@@ -1,7 +1,6 @@
 #include "platform/file.h"
 
 #include <fcntl.h>
-#include <sys/mman.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -211,33 +210,6 @@ std::optional<std::string> ReadWholeFile(const PathText& path, uint64_t limit) {
   }
   SetLastError(kMoreData);
   return std::nullopt;
-}
-
-FileMapping::FileMapping(FileMapping&& other) noexcept : bytes_(std::exchange(other.bytes_, {})) {}
-
-FileMapping& FileMapping::operator=(FileMapping&& other) noexcept {
-  FileMapping old(std::move(*this));
-  std::swap(bytes_, other.bytes_);
-  return *this;
-}
-
-FileMapping::~FileMapping() {
-  if (!bytes_.empty()) munmap(bytes_.data(), bytes_.size());
-}
-
-std::optional<FileMapping> FileMapping::Map(File& file, size_t size) {
-  if (const int error = posix_fallocate(file.descriptor_, 0, static_cast<off_t>(size))) {
-    FailWith(error);
-    return std::nullopt;
-  }
-  void* const memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file.descriptor_, 0);
-  if (memory == MAP_FAILED) {
-    FailWith();
-    return std::nullopt;
-  }
-  FileMapping mapping;
-  mapping.bytes_ = {static_cast<std::byte*>(memory), size};
-  return mapping;
 }
 
 }  // namespace pelmo::platform

@@ -119,7 +119,6 @@ class File {
   std::optional<uint64_t> NamedSize() const;
 
  private:
-  friend class FileMapping;
   int descriptor_ = -1;
   uint64_t position_ = 0;
 };
@@ -130,24 +129,6 @@ std::optional<std::string> ReadWholeFile(const PathText& path, uint64_t limit = 
 /// Replaces a file in one step: readers see the old bytes or the new ones, never a mixture, and
 /// every change has a later write time. A process that has the old file open keeps the old bytes.
 bool ReplaceFile(const PathText& path, std::string_view bytes);
-
-/// Bytes of a file in memory; what is written reaches the file, also after a crash.
-class FileMapping {
- public:
-  FileMapping() = default;
-  FileMapping(FileMapping&& other) noexcept;
-  FileMapping& operator=(FileMapping&& other) noexcept;
-  ~FileMapping();
-
-  /// Grows a shorter file to `size` and reserves its blocks first, so that a full disk is an
-  /// error here and not a signal later.
-  static std::optional<FileMapping> Map(File& file, size_t size);
-
-  std::span<std::byte> bytes() const { return bytes_; }
-
- private:
-  std::span<std::byte> bytes_;
-};
 
 /// Attribute bits as file lists and formats carry them.
 inline constexpr uint32_t kAttributeReadOnly = 0x1;
@@ -204,6 +185,9 @@ std::optional<std::vector<IniSection>> ReadIniFile(const PathText& path);
 /// One value of such a file; names without regard to case.
 std::optional<std::string> ReadIniText(const PathText& path, std::string_view section,
                                        std::string_view key);
+/// The system's path of a file that a value names; empty without a value. A relative one begins at
+/// the folder of the INI file.
+std::string ReadIniPath(const PathText& path, std::string_view section, std::string_view key);
 /// A value as a number: its leading decimal digits, with a sign, else `fallback`. What is out of
 /// range becomes the nearest number.
 int32_t IniInt(std::string_view value, int32_t fallback);

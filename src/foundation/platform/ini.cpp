@@ -61,6 +61,15 @@ std::string* IniSection::Find(std::string_view key) {
   return found == values.end() ? nullptr : &found->second;
 }
 
+std::string ReadIniPath(const PathText& path, std::string_view section, std::string_view key) {
+  std::string value = ReadIniText(path, section, key).value_or("");
+  if (value.empty()) return value;
+  const bool is_relative = value[0] != '/' && value[0] != '\\' && value.find(':') == value.npos;
+  const std::string& file = path.utf8();
+  if (is_relative) value.insert(0, file, 0, file.find_last_of("/\\") + 1);
+  return SystemPath(value);
+}
+
 int32_t IniInt(std::string_view value, int32_t fallback) {
   if (value.starts_with('+')) value.remove_prefix(1);
   int32_t number = fallback;

@@ -60,14 +60,15 @@ std::unique_ptr<NamedMemory> NamedMemory::Create(std::string_view name, size_t s
     SetLastError(kInvalidParameter);
     return nullptr;
   }
+  constexpr int kMostTries = 1000;  // without /proc, each one fails as if others had interfered
   const uint32_t error_before = LastError();
-  for (;;) {
+  for (int tries = 1;; ++tries) {
     const PathText path = PathText::AsSpelt(PathOf(name));
     if (path.utf8().empty()) return nullptr;
     auto file = SharedFile::OpenUsed(path);
     const bool existed = file != nullptr;
     if (!file && LastError() == kFileNotFound) file = SharedFile::Create(path, size);
-    if (!file && HaveOthersInterfered()) continue;
+    if (!file && HaveOthersInterfered() && tries < kMostTries) continue;
     if (!file) return nullptr;
     if (file->bytes().size() < size) {
       SetLastError(kAccessDenied);

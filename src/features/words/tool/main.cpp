@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "codec/encoding.h"
 #include "platform/file.h"
 #include "platform/text.h"
 #include "words/uic_checker.h"
@@ -23,9 +24,19 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "orva-words: %s cannot be read\n", argv[1]);
     return 1;
   }
+  constexpr size_t kLongestWord = 255;  // in a database: readers ignore what follows a longer one
   std::vector<std::string> words;
+  int number = 0;
   for (std::string line; std::getline(list, line);) {
+    if (++number == 1 && line.starts_with("\xEF\xBB\xBF")) line.erase(0, 3);  // byte-order mark
     const std::string word(pelmo::platform::Trim(line));
+    std::u16string characters;
+    if (!pelmo::TryUtf8ToWide(word, &characters) || characters.size() > kLongestWord ||
+        characters.find(u'\0') != characters.npos) {  // UTF-16 may look like UTF-8 with zeros
+      std::fprintf(stderr, "orva-words: line %d of %s is no UTF-8, or longer than %zu characters\n",
+                   number, argv[1], kLongestWord);
+      return 1;
+    }
     if (!word.empty()) words.push_back(word);
   }
   if (!pelmo::platform::ReplaceFile(argv[2], pelmo::MakeWordDatabase(words))) {
