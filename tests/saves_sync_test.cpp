@@ -248,16 +248,20 @@ class Platform final : public IOrvaEvent {
     EXPECT_EQ(status == kSDKErrorSyncNeedDownload ? Download() : status, 0u);
   }
 
+  bool PumpUntil(const std::function<bool()>& done) const { return pelmo::PumpUntil(orva_, done); }
+
   /// The code of the next event.
   uint32_t Next() {
-    if (!PumpUntil(orva_, [this] { return !codes_.empty(); })) return UINT32_MAX;
+    if (!PumpUntil([this] { return !codes_.empty(); })) return UINT32_MAX;
     const uint32_t code = codes_.front();
     codes_.pop_front();
     return code;
   }
 
-  /// From the start of a game to its end: what it printed.
-  std::string Play(std::vector<std::string> actions) {
+  /// From the start of a game to its end: what it printed. `before_link` is called while the game
+  /// waits for the platform.
+  std::string Play(
+      std::vector<std::string> actions, const std::function<void()>& before_link = [] {}) {
     actions.insert(actions.begin(), {self, library, "--game"});
     std::vector<char*> arguments;
     for (std::string& action : actions) arguments.push_back(action.data());
@@ -271,10 +275,11 @@ class Platform final : public IOrvaEvent {
       _exit(127);
     }
     close(ends[1]);
+    before_link();
     const auto process = static_cast<uint32_t>(game);
     EXPECT_EQ(side().AddGame(kGame, process, Greeting()), kSuccess);
     std::string said;
-    EXPECT_TRUE(PumpUntil(orva_, [&] {
+    EXPECT_TRUE(PumpUntil([&] {
       pollfd output{.fd = ends[0], .events = POLLIN, .revents = 0};
       if (poll(&output, 1, 0) == 0) return false;
       char part[4096];
@@ -410,6 +415,18 @@ class Saves : public testing::Test {
     static OrvaID last = 700000;
     ada_id = ++last;
     ben_id = ++last;
+  }
+
+  /// Whether the first download on this machine has begun to move its files to their places.
+  static bool HasBegunReplacing(const fs::path& machine) {
+    std::error_code error;  // files come and go
+    for (fs::recursive_directory_iterator file(machine, error), end; file != end && !error;
+         file.increment(error)) {
+      const std::string name = file->path().filename();
+      if (name.starts_with("description.json") && file->path().parent_path().filename() == "formal")
+        return true;
+    }
+    return false;
   }
 
   const fs::path folder_ = testing::UnitTest::GetInstance()->current_test_info()->name();
@@ -665,6 +682,29 @@ TEST_F(Saves, OfAGameThatDoesNotWaitForATransferStay) {
     EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncConflict);
     EXPECT_EQ(ada.Download(), 0u);
     EXPECT_EQ(ada.Play({"saves/slot1", "Saves/EditSpaceWork"}), "level 1\nmeanwhile\n");
+  });
+}
+
+TEST_F(Saves, StayWhenTheirGameStartsWhileOthersAreReplaced) {
+  constexpr int kSaves = 60;
+  std::vector<std::string> actions;
+  for (int slot = 0; slot < kSaves; ++slot) actions.push_back(std::to_string(slot) + "=home");
+  home_.Run([&](Platform& ada) {
+    EXPECT_EQ(ada.BeforeGame(), 0u);
+    EXPECT_EQ(ada.Play(actions), "");
+    EXPECT_EQ(ada.Upload(), 0u);
+  });
+  away_.Run([&](Platform& ada) {
+    EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncNeedDownload);
+    const std::string last = std::to_string(kSaves - 1);
+    const auto begin_replacing = [&] {
+      ada.saves().SynClientFromSvr();
+      EXPECT_TRUE(ada.PumpUntil([this] { return HasBegunReplacing(away_.folder()); }));
+    };
+    EXPECT_EQ(ada.Play({last, last + "=away", last}, begin_replacing), "home\naway\n");
+    EXPECT_EQ(ada.Next(), 0u);
+    EXPECT_EQ(ada.Play({last}), "away\n");
+    EXPECT_EQ(ada.AfterGame(), kSDKErrorSyncNeedUpload);
   });
 }
 

@@ -88,8 +88,10 @@ class PlatformSide final : public OrvaPlatformSide,
     }
     SetGameFolder(game_id, greeting.initialize_info().user_data_path());
     ApplyToPlatform(greeting.initialize_info());
-    FillStorage(greeting.mutable_initialize_info());
-    if (greeting.ByteSizeLong() > OrvaNamedPipe::kLargestPackage) {
+    // The game's saves may still move: only `SendGreeting` tells where they are.
+    GameMessage filled = greeting;
+    FillStorage(filled.mutable_initialize_info());
+    if (filled.ByteSizeLong() > OrvaNamedPipe::kLargestPackage) {
       return ORVA_FAIL(kErrorInvalidParam,
                        "[OrvaPlatformSide]AddGame, initialize_info is too long");
     }
@@ -228,10 +230,23 @@ class PlatformSide final : public OrvaPlatformSide,
     if (is_last) crashed_.erase(folder);
   }
 
-  /// Greets a process of a game, once its pipe is connected and its greeting is known.
+  /// Greets a process of a game, once its pipe is connected, its greeting is known, and its saves
+  /// have come to rest.
   void Greet(uint32_t process) {
     const auto game = games_.find(process);
     if (game == games_.end() || !connected_.contains(process)) return;
+    const OrvaGameInitializeInfo& info = game->second.greeting.initialize_info();
+    if (!AreSavesMoving(info)) return SendGreeting(process);
+    PostAsyncTask([this, process, info] {
+      AwaitSaves(info);
+      Async_task_mgr::Instance().PostMainThreadTask([this, process] { SendGreeting(process); });
+    });
+  }
+
+  void SendGreeting(uint32_t process) {
+    const auto game = games_.find(process);
+    if (game == games_.end() || !connected_.contains(process)) return;
+    FillStorage(game->second.greeting.mutable_initialize_info());  // the saves don't move any more
     NamedPipeMgr::Instance().SendPackage(process + kFirstGamePipe, game->second.greeting);
     if (OrvaSDKGlobal::Instance().IsPlatformOffline()) TellState(process);
   }

@@ -1,5 +1,6 @@
 #include "api/storage_link.h"
 
+#include <chrono>
 #include <map>
 #include <optional>
 #include <string>
@@ -8,11 +9,14 @@
 #include "account/player.h"
 #include "base/guarded.h"
 #include "cloud_saves/identity_files.h"
+#include "cloud_saves/local_saves.h"
 #include "cloud_saves/remote_storage.h"
 #include "cloud_saves/share_saves.h"
+#include "cloud_saves/sync_session.h"
 #include "core/common_info.h"
 #include "platform/file.h"
 #include "storage/storage_helper.h"
+#include "tasks/stop.h"
 #include "work_content/installed_content.h"
 #include "works/user_space.h"
 
@@ -102,6 +106,12 @@ void KnowStorageID(const OrvaGameInitializeInfo& info) {
   if (HasSaves(storage_root, work)) helper.SetStorageID(info.game_id(), work);
 }
 
+LocalSaves SavesOf(const OrvaGameInitializeInfo& info) {
+  RemoteStorageGameInfo place;
+  place.file_path = info.user_data_path() + "\\cloud_storage";
+  return LocalSaves(place);
+}
+
 }  // namespace
 
 void StartStorageLink() {
@@ -169,6 +179,18 @@ void FillStorage(OrvaGameInitializeInfo* info) {
 }
 
 void NoteGameStart(OrvaGameID game_id) { OrvaRemoteStorageImpl::OnGameStarts(game_id); }
+
+bool AreSavesMoving(const OrvaGameInitializeInfo& info) {
+  return MovesSaves::IsMarked(info.game_id()) ||
+         (!info.user_data_path().empty() && SavesOf(info).AreInBothFolders());
+}
+
+void AwaitSaves(const OrvaGameInitializeInfo& info) {
+  while (MovesSaves::IsMarked(info.game_id())) {
+    if (WaitForStop(std::chrono::milliseconds(5))) return;
+  }
+  SavesOf(info).JoinLocalWork();
+}
 
 void NoteGameEnd(OrvaGameID game_id, const std::string& user_data_path, bool crashed) {
   if (user_data_path.empty()) return;

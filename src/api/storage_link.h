@@ -31,6 +31,11 @@ void FillStorage(::orva::orva_game_protocol::OrvaGameInitializeInfo* info);
 
 /// Called before a game's process learns where its saves are.
 void NoteGameStart(OrvaGameID game_id);
+/// Whether the game must not learn yet where its saves are: they are being moved or replaced, or
+/// such a move was cut off.
+bool AreSavesMoving(const ::orva::orva_game_protocol::OrvaGameInitializeInfo& info);
+/// Waits for the end of a move, and ends one that was cut off. Must be called on a worker.
+void AwaitSaves(const ::orva::orva_game_protocol::OrvaGameInitializeInfo& info);
 
 /// Called when a game has ended. After a crash the player is asked, before the next
 /// synchronisation, whether to keep the saves.

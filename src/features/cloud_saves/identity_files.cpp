@@ -10,6 +10,7 @@
 #include "codec/json.h"
 #include "codec/text_number.h"
 #include "platform/error.h"
+#include "platform/replacement.h"
 #include "storage/storage_folder.h"
 
 namespace pelmo {
@@ -61,6 +62,7 @@ bool SaveFixedContentUser(const std::string& fixed_folder, OrvaGameID game, Orva
   Json::Value value;
   value["user_id"] = std::to_string(player);
   const std::string path = OwnerFile(fixed_folder, game);
+  platform::RemoveLeftReplacements(path);
   if (Common::CreateParentFolder(path) && platform::ReplaceFile(path, JsonValueToString(value))) {
     return true;
   }
@@ -123,14 +125,6 @@ bool HasFiles(const std::string& folder) {
   return !tree.lost_links.empty() || std::ranges::any_of(tree.entries, [](const TreeEntry& entry) {
     return !entry.info.is_folder();
   });
-}
-
-std::vector<std::string> ListFilesBelow(const std::string& folder) {
-  std::vector<std::string> files;
-  for (const TreeEntry& entry : ReadFolderTree(folder).entries) {
-    if (!entry.info.is_folder()) files.push_back(entry.path);
-  }
-  return files;
 }
 
 uint64_t GetDirectorySize(const std::string& folder) {

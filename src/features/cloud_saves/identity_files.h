@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "orva/id.h"
 #include "orva/space_work.h"
@@ -31,8 +30,6 @@ bool HasSaves(const std::string& storage_root, OrvaSpaceWorkID work);
 uint64_t GetFixedPathFileLastTimeStamp(const std::string& folder);
 /// Whether there may be files below a folder. Files on a disk that isn't plugged in count, too.
 bool HasFiles(const std::string& folder);
-/// The paths of all files below a folder, from there on, with "/" between names.
-std::vector<std::string> ListFilesBelow(const std::string& folder);
 /// Bytes of all files below a folder.
 uint64_t GetDirectorySize(const std::string& folder);
 

@@ -11,6 +11,8 @@
 #include "platform/clock.h"
 #include "platform/disk_sync.h"
 #include "platform/error.h"
+#include "work_content/local_content.h"
+#include "work_content/work_paths.h"
 
 namespace pelmo {
 namespace {
@@ -38,6 +40,14 @@ void SyncDescription(const StorageFolder& folder) {
   platform::SyncNamesOf({folder.DescriptionPath()});
 }
 
+/// Moves links to disks that are not plugged in. Copies lack the saves there, which would otherwise
+/// count as removed later.
+bool MoveLostLinks(const std::string& from, const std::string& to) {
+  return std::ranges::all_of(ReadFolderTree(from).lost_links, [&](const std::string& link) {
+    return Common::MoveFile(from + '\\' + link, to + '\\' + link);
+  });
+}
+
 std::string NameForNow() { return "files_" + std::to_string(platform::UnixSeconds()); }
 
 bool Move(const std::string& source, const std::string& target) {
@@ -49,31 +59,54 @@ bool Move(const std::string& source, const std::string& target) {
 }
 
 /// Moves saves together with their records. Where both folders have a save of the same name, in any
-/// spelling, the changed one counts, and the other one is set aside.
+/// spelling, the changed one counts, and the other one is set aside. Of saves that are never
+/// uploaded the one there counts, since the game has used it last.
 bool MoveSaves(StorageFolder& from, StorageFolder& to) {
   const auto files = from.Read();
   if (!files || !Common::CreateDirectoryRecursively(to.root())) return false;
+  const auto stays = [&](const std::string& name, const StorageFileDescription& file) {
+    return Common::FileExists(to.GetFileFullPath(to.NameOf(name))) &&
+           (file.Modify == "0" || file.NoUpload == "1" ||
+            !Common::FileExists(from.GetFileFullPath(name)));
+  };
+  // The records go first: when the process is killed meanwhile, each save still has one, and
+  // `HasBegunMove` tells the next run to go on.
+  const bool are_known = to.Change([&](Descriptions& known) {
+    for (const auto& [name, file] : *files) {
+      if (stays(name, file)) continue;
+      const std::string new_name = to.NameOf(name);
+      (known[new_name] = file).Filename = new_name;
+    }
+  });
+  if (!are_known) return false;
+  SyncDescription(to);
   const std::string aside = from.root() + NameForNow() + "_replaced\\";
-  Descriptions moved;
   std::set<std::string> gone;
   std::vector<platform::PathText> changed_names;
   for (const auto& [name, file] : *files) {
-    const std::string new_name = to.NameOf(name);
-    const std::string source = from.GetFileFullPath(name), target = to.GetFileFullPath(new_name);
+    const std::string source = from.GetFileFullPath(name);
+    const std::string target = to.GetFileFullPath(to.NameOf(name));
     const bool is_here = Common::FileExists(source), is_there = Common::FileExists(target);
-    const bool stays = is_there && (!is_here || file.Modify == "0");
+    const bool other_stays = stays(name, file);
     changed_names.insert(changed_names.end(), {source, target, aside + name});
-    if (is_here && is_there && !Move(stays ? source : target, aside + name)) continue;
-    if (is_here && !stays && !Move(source, target)) continue;  // its record stays, too
+    if (is_here && is_there && !Move(other_stays ? source : target, aside + name)) continue;
+    if (is_here && !other_stays && !Move(source, target)) continue;  // its record stays, too
     gone.insert(name);
-    if (!stays) (moved[new_name] = file).Filename = new_name;
   }
-  platform::SyncNamesOf(changed_names);  // before a description speaks of them
-  return to.Change([&](Descriptions& known) {
-    for (const auto& [name, file] : moved) known[name] = file;
-  }) && from.Change([&](Descriptions& known) {
+  platform::SyncNamesOf(changed_names);  // before their records go
+  return from.Change([&](Descriptions& known) {
     std::erase_if(known, [&](const auto& entry) { return gone.contains(entry.first); });
   });
+}
+
+/// Whether an earlier `MoveSaves` was cut off: then the other folder has the same records.
+bool HasBegunMove(StorageFolder& from, StorageFolder& to) {
+  const auto files = from.Read();
+  return files && std::ranges::all_of(*files, [&](const auto& entry) {
+           const auto known = to.Find(to.NameOf(entry.first));
+           return known && known->Modify == entry.second.Modify &&
+                  known->Timestamp == entry.second.Timestamp;
+         });
 }
 
 }  // namespace
@@ -102,10 +135,7 @@ uint32_t LocalSaves::CheckFilesStatusOfFolder(uint64_t server_size) {
     if (GetDirectorySize(fixed_folder_) > 0) return kSDKErrorSyncNeedUpload;
     return server_size > 0 ? uint32_t{kSDKErrorSyncNeedDownload} : 0;
   }
-  if (const auto work = work_.Get(); work && CheckCloudStorageDirStatus() != 0) {
-    if (work->HasDescription()) return kSDKErrorSyncConflict;
-    CutFilesFromStorageToSpaceWork();
-  }
+  if (!JoinStorageFiles()) return kSDKErrorSyncConflict;
   if (!Current()->HasDescription()) {
     return ORVA_FAIL(kSDKErrorSyncNeedDownload,
                      "[OrvaRemoteStorage][OrvaRemoteStorage::CheckFilesStatus] no "
@@ -115,21 +145,32 @@ uint32_t LocalSaves::CheckFilesStatusOfFolder(uint64_t server_size) {
   return HasChanges(*Current()) ? uint32_t{kSDKErrorSyncNeedUpload} : 0;
 }
 
+bool LocalSaves::JoinStorageFiles() {
+  const auto work = work_.Get();
+  if (work && CheckCloudStorageDirStatus() != 0 && work->HasDescription() &&
+      !HasBegunMove(*storage_, *work)) {
+    return false;
+  }
+  CutFilesFromStorageToSpaceWork();
+  return true;
+}
+
 bool LocalSaves::IsReadable() {
   return is_fixed_ || Current()->Read() || platform::LastError() != platform::kAccessDenied;
 }
 
-void LocalSaves::CutFilesFromStorageToSpaceWork() {
+bool LocalSaves::CutFilesFromStorageToSpaceWork() {
   ORVA_LOG(kTrace,
            "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::CutFilesFromStorageToSpaceWork] Call");
   const auto work = work_.Get();
-  if (is_fixed_ || !work) return;
+  if (is_fixed_ || !work) return true;
   if (storage_->HasDescription()) {
-    if (!MoveSaves(*storage_, *work)) return;
-    if (const auto left = storage_->Read(); !left || !left->empty()) return;
+    if (!MoveSaves(*storage_, *work)) return false;
+    if (const auto left = storage_->Read(); !left || !left->empty()) return false;
     platform::DeleteFile(storage_->DescriptionPath());
   }
   SetStorageFilesAside();  // files without a record
+  return true;
 }
 
 void LocalSaves::SetStorageFilesAside() {
@@ -150,16 +191,11 @@ void LocalSaves::SetStorageFilesAside() {
 bool LocalSaves::SetSavesAsideOf(OrvaID owner, bool copies) {
   if (!HasFiles(fixed_folder_)) return true;
   const std::string aside = AsideOf(owner);
-  // The copy would lack the saves on a disk that is not plugged in, and these would count as
-  // removed later.
-  if (copies && !ReadFolderTree(fixed_folder_).lost_links.empty()) {
-    return ORVA_FAIL(false, "[OrvaRemoteStorageImpl]SetSavesAsideOf {}: a link leads nowhere",
-                     aside);
-  }
   if (Common::DirectoryExists(aside)) {  // with older saves of the same player
     platform::MoveFile(aside, aside + '_' + std::to_string(platform::UnixSeconds()));
   }
-  const bool is_kept = copies ? Common::CopyDir(fixed_folder_ + "\\*", aside + '\\')
+  const bool is_kept = copies ? Common::CopyDir(fixed_folder_ + "\\*", aside + '\\') &&
+                                    MoveLostLinks(fixed_folder_, aside)
                               : platform::MoveFile(fixed_folder_, aside) &&
                                     Common::CreateDirectoryRecursively(fixed_folder_);
   return is_kept || ORVA_FAIL(false, "[OrvaRemoteStorageImpl]SetSavesAsideOf {} failed, error:{}",
@@ -173,14 +209,17 @@ bool LocalSaves::TakeSavesBackOf(OrvaID player) {
          platform::MoveFile(AsideOf(player), fixed_folder_);
 }
 
-std::vector<std::string> LocalSaves::FilesOfFixedFolder() const {
-  return is_fixed_ ? ListFilesBelow(fixed_folder_) : std::vector<std::string>();
+std::vector<TreeEntry> LocalSaves::FilesOfFixedFolder() const {
+  if (!is_fixed_) return {};
+  std::vector<TreeEntry> files = ReadFolderTree(fixed_folder_).entries;
+  std::erase_if(files, [](const TreeEntry& entry) { return entry.info.is_folder(); });
+  return files;
 }
 
 void LocalSaves::DeleteUnfinishedCopies() const {
-  for (const std::string& file : FilesOfFixedFolder()) {
-    if (!Common::IsUnfinishedCopy(file.substr(file.rfind('/') + 1))) continue;
-    platform::DeleteFile(platform::PathText::AsSpelt(fixed_folder_ + '\\' + file));
+  for (const TreeEntry& file : FilesOfFixedFolder()) {
+    if (!Common::IsUnfinishedCopy(file.info.name)) continue;
+    platform::DeleteFile(platform::PathText::AsSpelt(fixed_folder_ + '\\' + file.path));
   }
 }
 
@@ -196,9 +235,16 @@ OrvaSpaceWorkID LocalSaves::FindLocalWork() const {
   return storage_->HasDescription() && !HasSaves(root_, work) ? 0 : work;
 }
 
+void LocalSaves::JoinLocalWork() {
+  if (!AreInBothFolders()) return;
+  UseWorkFolder(GenerateLocalPath(root_, FindLocalWork(), "").formal.content_dir);
+  JoinStorageFiles();
+}
+
 void LocalSaves::BringBackSavesOf(OrvaSpaceWorkID lost_work) {
-  if (is_fixed_ || storage_->HasDescription()) return;
+  if (is_fixed_) return;
   StorageFolder lost(root_ + "\\user_space\\" + std::to_string(lost_work) + "\\formal\\content\\");
+  if (storage_->HasDescription() && !HasBegunMove(lost, *storage_)) return;
   lost.Change([](Descriptions& files) {
     for (auto& [name, file] : files) file.Modify = "1";
   });
@@ -270,7 +316,7 @@ void LocalSaves::SetFilesToNormal(const FileStates& before, int64_t upload_time,
       const bool was_there = old != before.end(), is_there = state != now.end();
       if (!was_there || !is_there) return was_there != is_there;
       const auto& [size, time] = state->second;
-      return size != old->second.first || (time != old->second.second && time != upload_time);
+      return size != old->second.first || (time != old->second.second && !IsSameTime(time, upload_time));
     };
     std::erase_if(files, [&](const auto& entry) {
       return knows_removals && entry.second.is_removed() && !has_changed(entry.first);
@@ -344,6 +390,14 @@ void LocalSaves::KeepUnsharedSaves(const std::string& copy, bool right_after_dow
   Common::DeleteDirAndFile(copies.root(), true, true);
 }
 
+void LocalSaves::TakeOverDownloaded(const std::string& backup) {
+  RemoveOtherSpellings();
+  KeepUnsharedSaves(backup, true);
+  KeepUnsharedSaves(root_ + '\\', true);
+  SetStorageFilesAside();
+  ForgetSavesOfOthers();
+}
+
 void LocalSaves::RemoveOtherSpellings() {
   if (is_fixed_) return;
   std::set<std::string> names;
@@ -356,11 +410,12 @@ void LocalSaves::RemoveOtherSpellings() {
 }
 
 void LocalSaves::ForgetSavesOfOthers() {
-  if (is_fixed_) return;
+  if (is_fixed_ || storage_->HasDescription()) return;  // the saves may still be on their way
   Current()->Change([&](Descriptions& files) {
     std::erase_if(files, [&](const auto& entry) {
       const StorageFileDescription& file = entry.second;
-      return file.NoUpload == "1" && !file.IsStreamFile &&
+      // The record of a removed save keeps it from coming back from the backup.
+      return file.NoUpload == "1" && !file.IsStreamFile && !file.is_removed() &&
              !Common::FileExists(Current()->GetFileFullPath(entry.first));
     });
   });

@@ -11,6 +11,7 @@
 #include <string>
 #include <vector>
 
+#include "base/folder_tree.h"
 #include "base/guarded.h"
 #include "orva/remote_storage.h"
 #include "storage/storage_folder.h"
@@ -37,21 +38,26 @@ class LocalSaves {
   /// False when the description may not be read.
   bool IsReadable();
 
-  /// Moves saves that were written before the work was known into the work's folder.
-  void CutFilesFromStorageToSpaceWork();
-  /// Makes way for the cloud's saves: those in the "cloud_storage" folder itself are set aside.
-  void SetStorageFilesAside();
+  /// Moves saves that were written before the work was known into the work's folder. False when
+  /// some are left.
+  bool CutFilesFromStorageToSpaceWork();
+  /// The same, also for a move that was cut off. False, without effect, when the player has to
+  /// choose between the saves in both places.
+  bool JoinStorageFiles();
   /// The work in whose folder the game finds its saves while the servers can't be asked. 0 when the
   /// saves lie in the "cloud_storage" folder itself.
   OrvaSpaceWorkID FindLocalWork() const;
+  /// Whether there are saves in both places. Usually a move was cut off then.
+  bool AreInBothFolders() const { return storage_->HasDescription() && FindLocalWork() != 0; }
+  /// Does what `JoinStorageFiles` does, with the work that `FindLocalWork` finds.
+  void JoinLocalWork();
   // The game's own folder has the saves of one player at a time. Those of other players wait beside
   // it.
   bool SetSavesAsideOf(OrvaID owner, bool copies);
   bool HasSavesAsideOf(OrvaID player) const;
   /// False, and without effect, while the folder has saves.
   bool TakeSavesBackOf(OrvaID player);
-  /// All files there, with "/" between names.
-  std::vector<std::string> FilesOfFixedFolder() const;
+  std::vector<TreeEntry> FilesOfFixedFolder() const;
   /// Deletes what a killed process has left there of unfinished copies: they would be uploaded.
   void DeleteUnfinishedCopies() const;
   /// Moves some of these files beside the folder. They don't come back by themselves.
@@ -72,14 +78,14 @@ class LocalSaves {
   /// since `before`. An upload has given its files the time `upload_time`. With `knows_removals`
   /// the cloud knows which saves were removed, and their records go.
   void SetFilesToNormal(const FileStates& before, int64_t upload_time, bool knows_removals);
+  /// To be called after a download. The cloud's saves take the place of those in the
+  /// "cloud_storage" folder itself. `backup` is the one that the download has made first.
+  void TakeOverDownloaded(const std::string& backup);
   /// Keeps the saves that are never uploaded, and the stream files that wait for their names: no
   /// version in the cloud has them, so that a download drops them. They are taken from `copy`: the
   /// backup that each download makes first, or the folder where the game wrote before the work was
   /// known. Unless it is `right_after_download`, the game may have changed or removed them since.
   void KeepUnsharedSaves(const std::string& copy, bool right_after_download);
-  /// To be called before `KeepUnsharedSaves`. Deletes old saves whose names differ only in case
-  /// from those of downloaded ones.
-  void RemoveOtherSpellings();
   /// To be called after `KeepUnsharedSaves`. Removes the records of saves that other machines never
   /// upload, but have in the description that came from the cloud.
   void ForgetSavesOfOthers();
@@ -87,6 +93,10 @@ class LocalSaves {
   void SetFilesModified();
 
  private:
+  /// Sets the saves in the "cloud_storage" folder itself aside.
+  void SetStorageFilesAside();
+  /// Deletes old saves whose names differ only in case from those of downloaded ones.
+  void RemoveOtherSpellings();
   /// Copies the saves that `KeepUnsharedSaves` may need. The description must not be locked
   /// meanwhile: a game that saves would have to wait until the copies are on the disk.
   void CopyUnsharedSaves(const StorageFolder& from, const Descriptions& files,

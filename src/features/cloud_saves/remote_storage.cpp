@@ -21,14 +21,19 @@ namespace {
 bool ClaimFolder(const std::string& storage_root) {
   if (OrvaSDKGlobal::Instance().GetOrvaSDKType() != kGameSide) return true;
   const size_t name = storage_root.find_last_of("\\/");
-  if (name == storage_root.npos || storage_root.substr(name + 1) != "cloud_storage") return false;
+  if (name == storage_root.npos || storage_root.substr(name + 1) != "cloud_storage") {
+    return ORVA_FAIL(false, "[OrvaRemoteStorageImpl]file_path doesn't end with \"cloud_storage\"");
+  }
   CommonInfo& common = CommonInfo::Instance();
   const std::string parent = storage_root.substr(0, name);
   if (common.GetWStringValue(FolderKey::kCloudRootFolder).empty() &&
       !StorageHvbHelperImpl::Instance().IsFolderInUse()) {
     return common.SetWStringValue(FolderKey::kCloudRootFolder, parent);
   }
-  return platform::RealPath(StorageHvbHelperImpl::PlayerFolder()) == platform::RealPath(parent);
+  const std::string used = StorageHvbHelperImpl::PlayerFolder();
+  return platform::RealPath(used) == platform::RealPath(parent) ||
+         ORVA_FAIL(false, "[OrvaRemoteStorageImpl]the game's saves lie in {}, not in file_path",
+                   used);
 }
 
 /// The numbers of a cancelled transfer in quality reports.

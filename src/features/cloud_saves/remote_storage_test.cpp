@@ -90,6 +90,33 @@ TEST_F(CloudSaves, ReachThePlayersOtherMachine) {
       << "a removed save must not count against the quota";
 }
 
+TEST_F(CloudSaves, AreAllFoundAfterAMoveThatWasCutOff) {
+  const std::vector<std::string> names = {"settings", "slot1.sav", "slot2.sav"};
+  for (const std::string& name : names) home_.Save(name, "of " + name);
+  home_.Folder().Change([](Descriptions& files) { files["settings"].NoUpload = "1"; });
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(home_.Upload(), 0u);
+  for (size_t moved = 0; moved <= names.size(); ++moved) {
+    SCOPED_TRACE(moved);
+    StorageFolder storage(home_.root() + "/cloud_storage/"), work = home_.Folder();
+    const auto records = work.Read();
+    ASSERT_TRUE(storage.Change([&](Descriptions& files) { files = *records; }));
+    for (size_t i = moved; i < names.size(); ++i) {
+      ASSERT_TRUE(
+          Common::MoveFile(work.GetFileFullPath(names[i]), storage.GetFileFullPath(names[i])));
+    }
+    const bool is_offline = moved % 2 == 0;
+    if (is_offline) OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);
+    home_.Begin();
+    EXPECT_EQ(home_.Start(), is_offline ? uint32_t{kSDKErrorSyncError} : 0);
+    OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
+    for (const std::string& name : names) {
+      EXPECT_TRUE(home_.Knows(name)) << name;
+      EXPECT_EQ(home_.Load(name), "of " + name);
+    }
+  }
+}
+
 TEST_F(CloudSaves, ThatMustNotBeUploadedStayOnTheirMachine) {
   home_.Save("slot1.sav", "level 1");
   home_.Save("settings", "of this machine");
@@ -98,6 +125,11 @@ TEST_F(CloudSaves, ThatMustNotBeUploadedStayOnTheirMachine) {
   EXPECT_EQ(home_.Upload(), 0u);
   away_.Save("keys", "of that machine");  // saved before the first check
   away_.Folder().Change([](Descriptions& files) { files["keys"].NoUpload = "1"; });
+  EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);
+  SandboxHost::Instance().SetFaults(R"([{"do": "refuse", "path": "description_"}])");
+  EXPECT_EQ(away_.Download(), kSDKErrorDownloadFailed);
+  SandboxHost::Instance().SetFaults("[]");
+  EXPECT_EQ(away_.Load("keys"), "of that machine");
   EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);
   EXPECT_EQ(away_.Download(), 0u);
   EXPECT_TRUE(away_.Knows("slot1.sav"));
@@ -189,6 +221,23 @@ TEST_F(CloudSaves, GoBackToAnOlderVersion) {
   EXPECT_EQ(home_.Load("slot1.sav"), "first");
   EXPECT_NE(home_.Start(), kSDKErrorSyncNeedDownload)
       << "a download would undo the player's choice";
+}
+
+TEST_F(CloudSaves, GoBackOnAMachineThatHasPlayedOffline) {
+  for (const char* text : {"first", "second"}) {
+    home_.Save("slot1.sav", text);
+    home_.Start();
+    EXPECT_EQ(home_.Upload(), 0u);
+  }
+  away_.Save("slot1.sav", "offline");
+  ASSERT_TRUE(away_.saves().AsyncListRecentStorages());
+  ASSERT_EQ(told_.NextCode(), 0u);
+  ASSERT_TRUE(away_.saves().AsyncRevertStorageToVersion(told_.versions_[0]));
+  EXPECT_EQ(told_.NextCode(), 0u);
+  away_.Begin();
+  EXPECT_EQ(away_.Start(), kSDKErrorSyncConflict);
+  EXPECT_EQ(away_.Upload(), 0u);
+  EXPECT_EQ(away_.Load("slot1.sav"), "first");
 }
 
 TEST_F(CloudSaves, AreStillComparedAfterTheirVersionsWereListed) {
@@ -286,8 +335,14 @@ TEST_F(CloudSaves, RemovedFromTheGamesOwnFolderStayRemoved) {
   ASSERT_TRUE(platform::DeleteFile(own[0] + "/slot2"));
   EXPECT_EQ(home.Upload(), 0u);
   ASSERT_TRUE(platform::ReplaceFile(own[1] + "/slot3", "only here"));
+  const std::string pictures = NewFolder("pictures");
+  std::filesystem::create_directory(pictures);
+  ASSERT_TRUE(platform::ReplaceFile(pictures + "/cat", "no save"));
+  std::filesystem::create_directory_symlink(pictures, own[1] + "/screenshots");
   EXPECT_EQ(away.Start(), kSDKErrorSyncConflict);
   EXPECT_EQ(away.Download(), 0u);
+  EXPECT_TRUE(Common::FileExists(pictures + "/cat"));
+  std::filesystem::remove(own[1] + "/screenshots");
   EXPECT_FALSE(Common::FileExists(own[1] + "/slot2"));
   EXPECT_FALSE(Common::FileExists(own[1] + "/slot3"))
       << "a save that was given up would go up again";
@@ -337,6 +392,20 @@ TEST_F(CloudSaves, OfAnotherPlayerLeaveTheGamesOwnFolder) {
   EXPECT_EQ(Common::ReadFileToString(own + "/slot1"), "Ada's");
   EXPECT_EQ(GetFixedContentUser(own, kExample), kAda);
   EXPECT_EQ(machine.Start(), 0u);
+}
+
+TEST_F(CloudSaves, OfAnotherPlayerCanBeTakenOverWithALinkThatLeadsNowhere) {
+  const std::string own = NewFolder("own") + "/saves", ben = std::to_string(kAda + 1);
+  Machine machine(NewFolder("fixed"), &told_, own);
+  ASSERT_TRUE(Common::CreateDirectoryRecursively(own));
+  ASSERT_TRUE(platform::ReplaceFile(own + "/slot1", "Ben's"));
+  std::filesystem::create_symlink("../../unplugged", own + "/disk");
+  ASSERT_TRUE(SaveFixedContentUser(own, kExample, kAda + 1));
+  EXPECT_EQ(machine.Start(), kSDKErrorNotSamePlayer);
+  EXPECT_EQ(machine.Upload(), 0u);
+  EXPECT_EQ(Common::ReadFileToString(own + "/slot1"), "Ben's");
+  EXPECT_EQ(Common::ReadFileToString(own + '_' + ben + "/slot1"), "Ben's");
+  EXPECT_TRUE(std::filesystem::is_symlink(own + '_' + ben + "/disk"));
 }
 
 TEST_F(CloudSaves, OfAnotherPlayerAreSetAsideAfterAFirstUploadThatBrokeOff) {
@@ -441,18 +510,33 @@ TEST_F(CloudSaves, AreFoundThoughTheServersOnceAnswerThatThereAreNone) {
 }
 
 TEST_F(CloudSaves, OfAKilledDownloadAreCompletedByTheNextStart) {
-  home_.Save("slot1.sav", "level 1");
+  for (const char* name : {"slot1.sav", "slot2.sav", "settings"}) home_.Save(name, "level 1");
+  home_.Folder().Change([](Descriptions& files) { files["settings"].NoUpload = "1"; });
   EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(home_.Upload(), 0u);
+  home_.Remove("slot2.sav");
   const std::string uploaded = home_.Folder().root() + "files_description.json";
   const std::string description = Common::ReadFileToString(uploaded);
   EXPECT_EQ(home_.Upload(), 0u);
+  away_.Save("keys", "of that machine");
+  away_.Folder().Change([](Descriptions& files) { files["keys"].NoUpload = "1"; });
   EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);
   EXPECT_EQ(away_.Download(), 0u);
   const SpaceWorkLocalPaths formal = PathsOf(away_).formal;
   const std::string installed = away_.Folder().root() + "files_description.json";
-  ASSERT_TRUE(platform::ReplaceFile(installed, description));
-  ASSERT_TRUE(platform::MoveFile(formal.desc_file, formal.desc_file + "_orvanew"));
-  EXPECT_EQ(away_.Start(), 0u) << "the marks are those of the other machine";
+  for (const bool is_offline : {false, true}) {
+    ASSERT_TRUE(platform::ReplaceFile(installed, description));
+    ASSERT_TRUE(platform::MoveFile(formal.desc_file, formal.desc_file + "_orvanew"));
+    if (is_offline) {
+      OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);
+      EXPECT_EQ(away_.Start(), kSDKErrorSyncError);
+      EXPECT_FALSE(away_.Knows("settings")) << "it is only at home";
+      OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOnline);
+    }
+    EXPECT_EQ(away_.Start(), 0u) << "the marks are those of the other machine";
+    EXPECT_FALSE(away_.Knows("settings"));
+    EXPECT_TRUE(away_.Knows("keys"));
+  }
 }
 
 TEST_F(CloudSaves, OfAKilledDownloadAreCompletedOfflineToo) {

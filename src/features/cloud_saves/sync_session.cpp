@@ -1,5 +1,6 @@
 #include "cloud_saves/sync_session.h"
 
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -17,7 +18,24 @@ Guarded<uint64_t>& PlayersBefore() {
   return count;
 }
 
+Guarded<std::multiset<OrvaGameID>>& GamesWithMovingSaves() {
+  static auto& games = *new Guarded<std::multiset<OrvaGameID>>;
+  return games;
+}
+
 }  // namespace
+
+MovesSaves::MovesSaves(OrvaGameID game) : game_(game) {
+  GamesWithMovingSaves().With([game](auto& games) { games.insert(game); });
+}
+
+MovesSaves::~MovesSaves() {
+  GamesWithMovingSaves().With([this](auto& games) { games.erase(games.find(game_)); });
+}
+
+bool MovesSaves::IsMarked(OrvaGameID game) {
+  return GamesWithMovingSaves().With([game](const auto& games) { return games.contains(game); });
+}
 
 void SyncSession::OnPlayerLeaves() {
   PlayersBefore().With([](uint64_t& count) { ++count; });

@@ -13,6 +13,22 @@
 
 namespace pelmo {
 
+/// Marks that a run moves or replaces the game's saves on this machine. A game that starts
+/// meanwhile learns where they are when there is no mark any more. So the mark must be set before
+/// `IsGameRunning` is asked, and not while a run waits for servers.
+class MovesSaves {
+ public:
+  explicit MovesSaves(OrvaGameID game);
+  ~MovesSaves();
+  MovesSaves(const MovesSaves&) = delete;
+  MovesSaves& operator=(const MovesSaves&) = delete;
+
+  static bool IsMarked(OrvaGameID game);
+
+ private:
+  const OrvaGameID game_;
+};
+
 struct SyncSession {
   RemoteStorageGameInfo game;  // only changed by `Initial`, when there is no run
 

@@ -61,6 +61,9 @@ bool WorkRoute::IsGameElsewhere() const {
 // ---- Download ----------------------------------------------------------------------------------
 
 bool WorkRoute::Download(StorageDownloadResult* result) {
+  // The mark may stand during the transfer: a game that starts ends it, unless the saves are being
+  // replaced already.
+  const MovesSaves mark(session_.game.game_id);
   const auto code = session_.IsGameRunning() ? kSDKErrorDownloadFailed : FetchSaves();
   result->code = code.value_or(0);
   if (code == kSDKErrorDownloadContentError) work_->GetContentBackupPath(&result->backup_path);
@@ -80,7 +83,7 @@ std::optional<uint32_t> WorkRoute::FetchSaves() {
   const bool has_saves = work_.id() != 0 && (!makes_room || work_->GetWorkFileSize() != 0);
   if (!has_saves) return 0;
   UseWork();
-  const std::vector<std::string> own_files = saves_->FilesOfFixedFolder();
+  const std::vector<TreeEntry> own_files = saves_->FilesOfFixedFolder();
   const std::string mark = GivingUpMark(work_->GetPaths());
   if (!own_files.empty() && Common::CreateParentFolder(mark)) platform::ReplaceFile(mark, "");
   session_.ReportQuality(StorageReport::kWorkDownloadStarts);
@@ -106,28 +109,33 @@ std::optional<uint32_t> WorkRoute::FetchSaves() {
   found_no_saves_ = false;
   SetGivenUpSavesAside(work_->GetPaths(), own_files);
   platform::DeleteFile(mark);
-  saves_->RemoveOtherSpellings();
-  saves_->KeepUnsharedSaves(GetContentBackupPath(work_->GetPaths().formal), true);
-  saves_->KeepUnsharedSaves(saves_->storage_root() + '\\', true);
-  saves_->SetStorageFilesAside();
-  saves_->ForgetSavesOfOthers();
+  saves_->TakeOverDownloaded(GetContentBackupPath(work_->GetPaths().formal));
   saves_->SetFilesToNormal(saves_->GetFileStates(), 0, true);
   return 0;
 }
 
 /// Moves saves out of the game's own folder that the cloud's version doesn't have. The player has
-/// decided for that version, and the next upload would include them again.
-void WorkRoute::SetGivenUpSavesAside(const WorkPaths& paths, std::vector<std::string> own_files) {
-  ContentDescription installed;
+/// decided for that version, and the next upload would include them again. `own_files` are those
+/// before the download.
+void WorkRoute::SetGivenUpSavesAside(const WorkPaths& paths,
+                                     const std::vector<TreeEntry>& own_files) {
+  ContentDescription installed, old;
   if (own_files.empty() || !ParseDescriptionJsonFile(paths.formal.desc_file, &installed)) return;
-  // On a disk that ignores case, a file with another spelling is the downloaded one.
-  std::erase_if(own_files, [&](const std::string& own) {
-    return installed.files.contains(own) || !IsContentFilePath(own) ||
-           std::ranges::any_of(installed.files, [&](const auto& file) {
-             return platform::SameName(file.first, own);
-           });
-  });
-  saves_->SetFilesAsideOf(session_.game.user_id, own_files);
+  ParseDescriptionJsonFile(GetDescBackupPath(paths.formal), &old);
+  std::vector<std::string> given_up;
+  for (const TreeEntry& own : own_files) {
+    // Behind a link there may also be files that are no saves.
+    if (!IsContentFilePath(own.path) || (own.is_linked && !old.files.contains(own.path))) continue;
+    const auto now = platform::GetFileInfo(ContentPath(paths.formal.content_dir, own.path));
+    const bool is_written_since =
+        !now || now->size != own.info.size || now->write_time != own.info.write_time;
+    // On a disk that ignores case, a file with another spelling is the downloaded one.
+    const bool is_installed = std::ranges::any_of(installed.files, [&](const auto& file) {
+      return platform::SameName(file.first, own.path);
+    });
+    if (!is_written_since && !is_installed) given_up.push_back(own.path);
+  }
+  saves_->SetFilesAsideOf(session_.game.user_id, given_up);
 }
 
 void WorkRoute::FinishDownload(OrvaSpaceWorkID id, const WorkPaths& paths) {
@@ -136,12 +144,11 @@ void WorkRoute::FinishDownload(OrvaSpaceWorkID id, const WorkPaths& paths) {
   if (!began || session_.IsGameRunning()) return;
   const auto installed = platform::GetFileInfo(paths.formal.desc_file);
   if (installed && installed->write_time > began->write_time) {
-    std::vector<std::string> own_files = saves_->FilesOfFixedFolder();
-    std::erase_if(own_files, [&](const std::string& file) {  // the game has written it since
-      const auto info = platform::GetFileInfo(ContentPath(paths.formal.content_dir, file));
-      return !info || info->write_time > began->write_time;
+    std::vector<TreeEntry> own_files = saves_->FilesOfFixedFolder();
+    std::erase_if(own_files, [&](const TreeEntry& file) {  // the game has written it since
+      return file.info.write_time > began->write_time;
     });
-    SetGivenUpSavesAside(paths, std::move(own_files));
+    SetGivenUpSavesAside(paths, own_files);
   }
   platform::DeleteFile(GivingUpMark(paths));
 }
@@ -162,6 +169,7 @@ std::optional<uint32_t> WorkRoute::SendSaves() {
   }
   const bool may_replace = work_.is_open() && IsCloudStillEmpty();
   if (may_replace) work_.Reopen();
+  std::optional<MovesSaves> mark(session_.game.game_id);
   if (!may_replace || IsGameElsewhere()) {
     session_.ReportFailure(SyncPlace::kPrepareUpload);
     return ORVA_FAIL(kSDKErrorUploadFailed,
@@ -176,7 +184,8 @@ std::optional<uint32_t> WorkRoute::SendSaves() {
   // After a failed download the player keeps all saves.
   if (saves_->is_fixed()) platform::DeleteFile(GivingUpMark(work_->GetPaths()));
   UseWork();
-  saves_->CutFilesFromStorageToSpaceWork();
+  if (!saves_->CutFilesFromStorageToSpaceWork()) return kSDKErrorUploadFailed;
+  mark.reset();
   platform::DeleteFile(GameCrashIdentifyPath(saves_->storage_root(), session_.game.game_id));
 
   const LocalSaves::FileStates before = saves_->GetFileStates();
@@ -231,12 +240,14 @@ void WorkRoute::GiveContent() {
 /// Records an upload. It has included all saves in the state `before`.
 void WorkRoute::TakeOverUploaded(const LocalSaves::FileStates& before) {
   found_no_saves_ = false;
+  std::optional<MovesSaves> mark(session_.game.game_id);
   // When the game has started meanwhile, its saves can't move. They will be moved to the work's
   // folder before the next transfer.
   if (IsGameElsewhere()) return saves_->SetFilesToNormal(before, 0, false);
   const bool was_new = saves_->ContentRoot() == saves_->storage_root() + '\\';
   UseWork();
   if (was_new) saves_->CutFilesFromStorageToSpaceWork();
+  mark.reset();
   // Without a new backup, saves that the game has removed would come back from the old one.
   const OrvaResult result = work_->BuckupContent();
   ORVA_LOG(kTrace,
@@ -269,6 +280,8 @@ OrvaResult WorkRoute::ListVersions(std::vector<SpaceWorkVersionInfo>* versions) 
 }
 
 std::optional<OrvaResult> WorkRoute::Revert(const SpaceWorkVersionInfo& version) {
+  const MovesSaves mark(session_.game.game_id);  // as for a download
+  if (session_.IsGameRunning()) return kFailure;
   work_.Reopen();
   UseWork();
   if (!TakeFixedFolder(false) || !work_->SetDownloadHistoryVersion(version)) return kFailure;
@@ -282,9 +295,7 @@ std::optional<OrvaResult> WorkRoute::Revert(const SpaceWorkVersionInfo& version)
   }
   if (transferred->result != kSuccess) return kFailure;
   found_no_saves_ = false;
-  saves_->RemoveOtherSpellings();
-  saves_->KeepUnsharedSaves(GetContentBackupPath(work_->GetPaths().formal), true);
-  saves_->ForgetSavesOfOthers();
+  saves_->TakeOverDownloaded(GetContentBackupPath(work_->GetPaths().formal));
   saves_->SetFilesModified();  // else the next check would restore the newest version
   return kSuccess;
 }

@@ -44,8 +44,9 @@ class WorkRoute final : public SavesRoute {
   uint32_t DecideWithWork();
   uint32_t DecideWithoutWork();
   uint32_t FirstUpload();
-  bool HasUploadersMarks();
-  void ForgetUploadersMarks();
+  void FinishRecords(const SpaceWorkLocalPaths& formal);
+  static bool HasUploadersMarks(const SpaceWorkLocalPaths& formal);
+  void ForgetUploadersMarks(const SpaceWorkLocalPaths& formal);
   /// Whether the game has crashed. Its saves may be damaged then, so the player is asked before
   /// they are uploaded.
   bool HasCrashed() const;
@@ -56,7 +57,7 @@ class WorkRoute final : public SavesRoute {
   std::optional<FixedFolder> GetFixedFolder();
   bool TakeFixedFolder(bool with_saves);
   void TakeSavesBack();
-  void SetGivenUpSavesAside(const WorkPaths& paths, std::vector<std::string> own_files);
+  void SetGivenUpSavesAside(const WorkPaths& paths, const std::vector<TreeEntry>& own_files);
   /// Completes a download whose process was killed.
   void FinishDownload(OrvaSpaceWorkID id, const WorkPaths& paths);
 

@@ -51,6 +51,7 @@ uint32_t WorkRoute::Check() {
   if (is_first) {
     session_.last_result = 0;
   } else if (work_.is_open() && !is_only_listed_) {
+    const MovesSaves mark(session_.game.game_id);
     return IsGameElsewhere() ? uint32_t{kSDKErrorSyncError} : CheckAtExit();
   } else if (saves_->is_fixed() && !Common::DirectoryExists(saves_->fixed_folder())) {
     return 0;
@@ -58,7 +59,7 @@ uint32_t WorkRoute::Check() {
   work_.Close();
   is_only_listed_ = found_no_saves_ = false;
   saves_->DeleteUnfinishedCopies();
-  if (is_first && !session_.IsGameRunning()) TakeSavesBack();
+  if (is_first) TakeSavesBack();
   session_.ReportQuality(
       is_first ? StorageReport::kCheckBeforeGame : StorageReport::kCheckAfterGame, 0,
       session_.game.use_fixed_path);
@@ -67,14 +68,11 @@ uint32_t WorkRoute::Check() {
     if (is_first) UseLocalWork();
     return kSDKErrorSyncError;
   }
-  if (IsGameElsewhere()) {
-    work_.Close();  // the check after the game finds it again
-    return kSDKErrorSyncError;
-  }
   return work_.is_open() ? DecideWithWork() : DecideWithoutWork();
 }
 
 void WorkRoute::UseLocalWork() {
+  const MovesSaves mark(session_.game.game_id);
   if (saves_->is_fixed() && !session_.IsGameRunning()) TakeFixedFolder(false);
   const OrvaSpaceWorkID id = saves_->FindLocalWork();
   if (!saves_->is_fixed()) KeepStorageID(id);
@@ -86,7 +84,7 @@ void WorkRoute::UseLocalWork() {
   if (folder) return FinishDownload(id, paths);
   FinishReplacementIfUnclaimed(id, paths);
   saves_->UseWorkFolder(paths.formal.content_dir);
-  saves_->KeepUnsharedSaves(GetContentBackupPath(paths.formal), false);
+  if (!session_.IsGameRunning()) FinishRecords(paths.formal);
 }
 
 // ---- The game's own folder ---------------------------------------------------------------------
@@ -119,8 +117,9 @@ bool WorkRoute::TakeFixedFolder(bool with_saves) {
 
 /// Brings back the saves that were set aside while another player had the game's own folder.
 void WorkRoute::TakeSavesBack() {
+  const MovesSaves mark(session_.game.game_id);
   const auto folder = GetFixedFolder();
-  if (!folder) return;
+  if (!folder || session_.IsGameRunning()) return;
   const bool has_saves_aside = saves_->HasSavesAsideOf(folder->player);
   if (folder->owner != 0 && !has_saves_aside) return;
   if (TakeFixedFolder(false) && has_saves_aside) saves_->TakeSavesBackOf(folder->player);
@@ -160,6 +159,11 @@ uint32_t WorkRoute::CompareVersions(uint32_t folder_status) {
 }
 
 uint32_t WorkRoute::DecideWithWork() {
+  const MovesSaves mark(session_.game.game_id);
+  if (IsGameElsewhere()) {
+    work_.Close();  // the check after the game finds it again
+    return kSDKErrorSyncError;
+  }
   // This machine's saves may lie in the folder of a work that no longer exists.
   const OrvaSpaceWorkID local = AnalyzeSpaceworkIdFromPath(saves_->storage_root());
   if (local != 0 && local != work_.id() && HasSaves(saves_->storage_root(), local)) {
@@ -169,20 +173,14 @@ uint32_t WorkRoute::DecideWithWork() {
   if (const auto folder = GetFixedFolder(); folder && !folder->is_anothers()) {
     FinishDownload(work_.id(), work_->GetPaths());
   }
-  const bool has_uploaders_marks = !saves_->is_fixed() && HasUploadersMarks();
-  // If a download was killed, it hasn't restored the saves that are never uploaded.
-  saves_->KeepUnsharedSaves(GetContentBackupPath(work_->GetPaths().formal), false);
+  FinishRecords(work_->GetPaths().formal);
   const uint64_t server_size = work_->GetWorkFileSize();
   if (server_size == 0) saves_->CutFilesFromStorageToSpaceWork();
   if (!saves_->IsReadable()) {
     session_.ReportFailure(SyncPlace::kReadDescription);
     return kSDKErrorSyncError;
   }
-  uint32_t status = CheckFiles(server_size);
-  if (status == kSDKErrorSyncNeedUpload && has_uploaders_marks) {
-    ForgetUploadersMarks();
-    status = CheckFiles(server_size);
-  }
+  const uint32_t status = CheckFiles(server_size);
   if (server_size == 0) {  // the first upload of this work was interrupted
     const auto folder = GetFixedFolder();
     if (folder && folder->is_anothers()) return kSDKErrorNotSamePlayer;
@@ -191,34 +189,46 @@ uint32_t WorkRoute::DecideWithWork() {
   return CompareVersions(status);
 }
 
-/// Whether the saves are marked as modified because of the machine that has uploaded them. This
-/// happens when a download was killed and completed later. After a return to an older version, all
-/// saves are marked on purpose.
-bool WorkRoute::HasUploadersMarks() {
-  const SpaceWorkLocalPaths formal = work_->GetPaths().formal;
+/// When a download was killed and completed later, the records of the saves are still those of the
+/// machine that has uploaded them.
+void WorkRoute::FinishRecords(const SpaceWorkLocalPaths& formal) {
+  if (saves_->is_fixed()) return;
+  const bool has_uploaders_marks = HasUploadersMarks(formal);
+  saves_->KeepUnsharedSaves(GetContentBackupPath(formal), false);
+  saves_->ForgetSavesOfOthers();
+  const uint32_t status = saves_->CheckFilesStatusOfFolder(0);
+  if (status == kSDKErrorSyncNeedUpload && has_uploaders_marks) ForgetUploadersMarks(formal);
+}
+
+/// Whether the saves may be marked as modified because of the machine that has uploaded them. After
+/// a return to an older version, all saves are marked on purpose.
+bool WorkRoute::HasUploadersMarks(const SpaceWorkLocalPaths& formal) {
   ContentDescription installed;
   return ParseDescriptionJsonFile(formal.desc_file, &installed) && !installed.is_history_version &&
          HasUploadedDescription(formal);
 }
 
 /// Removes the marks from saves that haven't changed since the version was installed.
-void WorkRoute::ForgetUploadersMarks() {
-  const auto installed = platform::GetFileInfo(work_->GetPaths().formal.desc_file);
-  if (!installed || work_->BuckupContent() != kSuccess) return;
+void WorkRoute::ForgetUploadersMarks(const SpaceWorkLocalPaths& formal) {
+  const auto installed = platform::GetFileInfo(formal.desc_file);
+  if (!installed || !BuckupContent(formal)) return;
   LocalSaves::FileStates states = saves_->GetFileStates();
   std::erase_if(states, [&](const auto& file) {
     const int64_t write_time = file.second.second;  // 0 for a stream file
-    return write_time != 0 && write_time != installed->write_time;
+    return write_time != 0 && !IsSameTime(write_time, installed->write_time);
   });
   saves_->SetFilesToNormal(states, 0, true);
 }
 
 uint32_t WorkRoute::DecideWithoutWork() {
+  std::optional<MovesSaves> mark(session_.game.game_id);
+  if (IsGameElsewhere()) return kSDKErrorSyncError;
   const OrvaSpaceWorkID local = AnalyzeSpaceworkIdFromPath(saves_->storage_root());
   if (local != 0 && HasSaves(saves_->storage_root(), local)) saves_->BringBackSavesOf(local);
   saves_->UseWorkFolder("");
   KeepStorageID(0);
   const uint32_t status = saves_->CheckFilesStatusOfFolder(0);
+  mark.reset();
   work_.Make();
   found_no_saves_ = true;
   const auto folder = GetFixedFolder();

@@ -10,6 +10,7 @@
 #include "base/common.h"
 #include "base/log.h"
 #include "orva/callback_mgr.h"
+#include "platform/disk_sync.h"
 #include "platform/error.h"
 #include "platform/replacement.h"
 #include "platform/text.h"
@@ -41,6 +42,17 @@ bool CanTravel(std::string_view name) {
   if (platform::WideToUtf8(platform::Utf8ToWide(name)) == name) return true;
   platform::SetLastError(platform::kFileNotFound);  // as for all invalid names
   return false;
+}
+
+/// Writes the names of these files to the disk, on a worker: otherwise a power cut some seconds
+/// later brings the old save back. Saves that are closed meanwhile are synced together.
+void SyncNamesLater(const std::vector<platform::PathText>& files) {
+  static auto& waiting = *new Guarded<std::vector<platform::PathText>>;
+  const bool is_first = waiting.With([&](auto& all) {
+    all.insert(all.end(), files.begin(), files.end());
+    return all.size() == files.size();
+  });
+  if (is_first) PostAsyncTask([] { platform::SyncNamesOf(waiting.Exchange({})); });
 }
 
 }  // namespace
@@ -282,7 +294,9 @@ void OrvaStorageFile::Pimpl::ServeRequests() {
   }
   if (!is_closed()) return;
   CloseFile();
-  requests_.With([](Requests& requests) { requests.done = true; });
+  const bool was_done =
+      requests_.With([](Requests& requests) { return std::exchange(requests.done, true); });
+  if (!was_done && !write_time_.empty()) SyncNamesLater({place_, folder_->DescriptionPath()});
 }
 
 OrvaResult OrvaStorageFile::Pimpl::AsyncRead(uint32_t size, const std::string& user_data) {
