@@ -316,7 +316,8 @@ void LocalSaves::SetFilesToNormal(const FileStates& before, int64_t upload_time,
       const bool was_there = old != before.end(), is_there = state != now.end();
       if (!was_there || !is_there) return was_there != is_there;
       const auto& [size, time] = state->second;
-      return size != old->second.first || (time != old->second.second && !IsSameTime(time, upload_time));
+      return size != old->second.first ||
+             (time != old->second.second && !IsSameTime(time, upload_time));
     };
     std::erase_if(files, [&](const auto& entry) {
       return knows_removals && entry.second.is_removed() && !has_changed(entry.first);
