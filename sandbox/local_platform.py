@@ -7,9 +7,10 @@ address of the platform's web server, {ca_file} the authority that vouches for i
 file "client.log" in that folder tells what the platform's client hears and does. Several platforms may
 run side by side.
 
-Players sign in as "Ada" with the password "ada1". This platform sells additional content, but its client
-shows no pages, notices or text windows above games. For these, examples/play.sh starts a game through
-examples/launcher.cpp, which in turn sells no content.
+The client's player is Ada. A game that is started with "env ORVA_SCOPE=alone" in front finds no client:
+players then sign in on a page, as "Ada" with the password "ada1". This platform sells additional content, but
+its client shows no pages, notices or text windows above games. For these, examples/play.sh starts a game
+through examples/launcher.cpp, which in turn sells no content.
 
 It fails when the program does, and when a ticket or a key is in the library's log.
 """
@@ -71,6 +72,7 @@ class Platform:
             raise SystemExit("local_platform.py: the service host does not start")
         self.ports = json.loads(line)
         self.web = f"http://127.0.0.1:{self.ports['port']}"
+        self.environment["ORVA_CA_FILE"] = self.ports["ca_file"]  # for the overlay's pages
         self.write_settings(settings)
         self.client = self.start("client.py", "--servers", self.web, "--ca-file", self.ports["ca_file"],
                                  "--user-data", self.folder / "user",

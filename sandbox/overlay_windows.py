@@ -1,6 +1,7 @@
 """The windows of the overlay: each is a page above a game, and tells the game how it ends."""
 import itertools
 import json
+import os
 import time
 
 import overlay_pages
@@ -26,7 +27,7 @@ class Window:
         self.overlay.show(command, window=self.number, **values)
 
     def navigate(self, address):
-        self.tell("navigate", control=self.number, address=address)
+        self.tell("navigate", control=self.number, address=address, ca_file=os.environ.get("ORVA_CA_FILE", ""))
 
     def run(self, script):
         self.tell("script", control=self.number, code=script)

@@ -70,8 +70,9 @@ struct BrowserRenderOptions {
 };
 
 /// A whole picture: 32 bits a pixel (blue, green, red, unused), from the top down, without gaps. It
-/// can be read until the last handler returns; the page draws the next one only then. `dest_left`
-/// and `dest_top` are the page's place, as the game has given it.
+/// can be read until the last handler returns; the page draws the next one only then. The first
+/// ones are black, until the page shows something. `dest_left` and `dest_top` are the page's place,
+/// as the game has given it.
 struct BrowserNeedsPaintRequest : OrvaEvent<kBrowserNeedsPaintRequest> {
   void* pixel_buffer = nullptr;
   std::int32_t dest_left = 0;

@@ -8,8 +8,8 @@
 // of the class that the comment names. A tag of 0 means that the request was refused. Add the
 // handler before the next `OrvaFireEvents` ("orva/callback_mgr.h"). Result 0 is success. The
 // platform keeps all prices; the library passes them on as they are. The library opens no page: the
-// game has to show the player the page for paying, whose parameters are the `url_params` of the
-// order.
+// game has to show the player the operator's page for paying, whose parameters are the `url_params`
+// of the order.
 //
 // `SendPayGoodsRequest` gives no order number by which a game could recognise the order later. A
 // game that delivers goods uses `SendPayGoodsListRequest`, which carries an order number of the

@@ -187,8 +187,9 @@ class IOrvaSpaceWork : public IOrvaComponent {
   /// New content needs a new version.
   virtual OrvaResult SetVersion(const OrvaBaseString& version) = 0;
   /// A new work is private. What others shall see is reviewed by the platform first: until then the
-  /// work stays as it was, and takes no other changes. A mod becomes public when its creator
-  /// confirms that in the platform's client.
+  /// work stays as it was, and takes no other changes. In the first seconds of its review, a new
+  /// work can't be fetched even by its creator (`kErrorUserSpaceDescFileInvalid`). A mod becomes
+  /// public when its creator confirms that in the platform's client.
   virtual OrvaResult SetShareLevel(EnumOrvaSpaceWorkShareLevel level) = 0;
   /// Keys that begin with "orva", in any case, are the library's own.
   virtual OrvaResult SetMetadata(const OrvaBaseString& key, const OrvaBaseString& value) = 0;
