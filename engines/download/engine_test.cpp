@@ -184,6 +184,7 @@ TEST_F(DownloadEngine, MakesThreeAttemptsBeforeItGivesUp) {
                       {"do": "status", "status": 503, "times": 2, "path": "/busy"},
                       {"do": "status", "status": 503, "path": "/down"}])");
   const uint32_t busy = Start(Url("busy"), "busy"), down = Start(Url("down"), "down");
+  EXPECT_EQ(reports_.Wait(busy, 1).total, kLarge) << "also while it waits";
   EXPECT_EQ(reports_.Wait(busy).error, 0U);
   EXPECT_TRUE(Read("busy") == Content(kLarge));
   EXPECT_THAT(Statuses("busy"), testing::ElementsAre(200, 503, 503, 206));

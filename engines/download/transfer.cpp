@@ -165,7 +165,7 @@ bool Transfer::OpenFile() {
   }
   if (status() >= kFirstRedirect) return false;
 
-  begin_ = size_ = 0;
+  begin_ = size_ = total_ = 0;
   std::string tag = Header("ETag");
   const bool is_strong = tag.starts_with('"');  // W/"..." may stand for other bytes as well
   if (!is_strong || (total() != 0 && total() < kWorthGoingOn)) tag.clear();
@@ -256,11 +256,11 @@ void Transfer::MeasureSpeed(double seconds) {
   measured_size_ = size_;
 }
 
-uint64_t Transfer::total() const {
+uint64_t Transfer::total() {
   curl_off_t length = -1;
   curl_easy_getinfo(easy(), CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
-  if (length < 0 || status() >= kFirstRedirect) return 0;
-  return begin_ + static_cast<uint64_t>(length);
+  if (length >= 0 && status() < kFirstRedirect) total_ = begin_ + static_cast<uint64_t>(length);
+  return total_;
 }
 
 long Transfer::status() const {

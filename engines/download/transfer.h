@@ -60,7 +60,7 @@ class Transfer {
   CURL* easy() const { return easy_.get(); }
   uint32_t task() const { return task_; }
   uint64_t size() const { return size_; }  // so far
-  uint64_t total() const;                  // 0 when the server does not tell
+  uint64_t total();                        // 0 until the server has told it
 
  private:
   using Clock = std::chrono::steady_clock;
@@ -90,6 +90,7 @@ class Transfer {
   uint64_t begin_ = 0;  // where in the file the request's bytes begin
   std::string tag_;     // tag of the part that the request continues
   uint64_t size_ = 0;
+  uint64_t total_ = 0;     // stays known while the server is asked again
   uint64_t furthest_ = 0;  // the most bytes that the file had after an earlier request
   int failures_ = 0;       // since the file has last grown
   std::optional<Clock::time_point> next_request_;  // set between two requests
