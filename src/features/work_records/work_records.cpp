@@ -242,6 +242,7 @@ OrvaResult UpdateMetadataAll(const WorkCaller& caller, const std::set<OrvaSpaceW
     const bool is_reviewed = reviews.result == kSuccess && review != reviews.items.end();
     SpaceWorkMeta record = is_reviewed ? reviews.common : reply.common;
     record.item.Swap(&item);
+    record.accepted_version = record.item.version_id();
     if (is_reviewed) MergeMessage(*review, &record.item);
     records->insert_or_assign(work, SetMetadataCache(caller.orva_id, work, std::move(record)));
     if (changing.contains(work)) RemoveMetadataCache(caller.orva_id, work);

@@ -24,9 +24,10 @@ struct SpaceWorkMeta {
   UpdateMetadataOptions options;  // of the request
   uint32_t call_error = 0;        // of the request
   int32_t retcode = 0;
-  bool in_check = false;   // includes changes under review
-  bool from_file = false;  // only valid while the platform is offline
-  uint32_t tick = 0;       // time of the request in milliseconds
+  bool in_check = false;          // includes changes under review
+  uint32_t accepted_version = 0;  // the version ID without those changes
+  bool from_file = false;         // only valid while the platform is offline
+  uint32_t tick = 0;              // time of the request in milliseconds
 };
 
 using SpaceWorkMetaPtr = std::shared_ptr<const SpaceWorkMeta>;

@@ -129,6 +129,7 @@ TEST_F(WorkRecordsTest, LaysWhatIsUnderReviewOverThePublicRecord) {
   ::orva::EditInCheckSpaceWorkRequest review;
   review.mutable_item()->set_sw_id(work);
   review.mutable_item()->add_creator_orva_ids(kAda);
+  review.mutable_item()->set_version_id(item.version_id() + 1);
   review.mutable_item()->add_tags("green");
   review.mutable_item()->mutable_detail()->add_detail_res_url("http://a/b.png");
   AskUserSpace<::orva::EditInCheckSpaceWorkResponse>("EditInCheckSpaceWork", review);
@@ -137,6 +138,8 @@ TEST_F(WorkRecordsTest, LaysWhatIsUnderReviewOverThePublicRecord) {
   NoteReviews(R"(["0", "x", 34, ")" + std::to_string(work) + "\"]");
   const SpaceWorkMetaPtr reviewed = Update({work}, kWithDetail)[work];
   EXPECT_TRUE(reviewed->in_check);
+  EXPECT_EQ(reviewed->item.version_id(), item.version_id() + 1);
+  EXPECT_EQ(reviewed->accepted_version, item.version_id());
   EXPECT_EQ(reviewed->item.name(), "lake");
   EXPECT_THAT(reviewed->item.tags(), ElementsAre("green"));
   EXPECT_EQ(reviewed->item.detail().description(), "A lake");

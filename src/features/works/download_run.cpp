@@ -173,12 +173,23 @@ bool DownloadRun::KeepInstalledContent() {
   ParseDescriptionJsonFile(paths_.formal.desc_file, &installed);
   const bool is_reviewed =
       LoadInCheckQueryList(work_->player(), work_->game()).contains(work_->GetSpaceWorkID());
+  ContentDescription renumbered = installed;
+  renumbered.internal_version = download_desc_.internal_version;
+  // A repeated upload may use the same `root_dir` for other files.
   const bool is_current = installed.internal_version == download_desc_.internal_version ||
-                          (is_reviewed && installed.root_dir == download_desc_.root_dir);
-  if (is_reviewed) download_desc_.internal_version = is_current ? installed.internal_version : -1;
+                          (is_reviewed && DescToText(renumbered) == DescToText(download_desc_));
   SpaceWorkLocalPaths content = paths_.formal;
   const std::string preview = std::exchange(content.preview_file, "");
-  if (!is_current || !QuickCheckFormalContent(installed, content)) return true;
+  const bool is_untouched = QuickCheckFormalContent(installed, content);
+  // The upload may have been cut off before it could describe the player's files.
+  const bool is_uploaded = is_reviewed && !is_current && !is_untouched &&
+                           CheckLocalContent(download_desc_.files, content.content_dir);
+  if (is_uploaded) {
+    --download_desc_.internal_version;
+  } else if (is_reviewed) {
+    download_desc_.internal_version = is_current ? installed.internal_version : -1;
+  }
+  if (!is_current || !is_untouched) return true;
   download_desc_ = std::move(installed);
   if (!preview.empty() && !Common::FileExists(preview)) return true;
   InnerComplete({});

@@ -129,6 +129,8 @@ TEST_F(DownloadRunTest, MayTakeLongerThanItsSignatureLasts) {
   RemoveDir(fetched->GetPaths().formal.folder);
   refuse("");
   EXPECT_FALSE(Sync(*fetched)) << "another signature does not help";
+  const std::string temp = fetched->GetPaths().temp.folder;
+  EXPECT_TRUE(PumpUntil([&] { return !Common::DirectoryExists(temp); }));
   SandboxHost::Instance().SetFaults("[]");
 }
 

@@ -20,6 +20,7 @@
 #include "work_content/sync_qos.h"
 #include "work_content/work_paths.h"
 #include "work_records/work_caller.h"
+#include "work_records/work_records.h"
 #include "works/work_edits.h"
 
 namespace pelmo {
@@ -38,6 +39,7 @@ struct SpaceWorkInitParams {
 /// The servers' data about a work, and about the player's relation to it.
 struct SpaceWorkRecord {
   ::orva::SpaceWorkItem item;
+  uint32_t accepted_version = 0;  // `item` may have that of a review
   std::map<std::string, std::string> metadata;
   bool editable = false;
   bool subscribed = false;
@@ -164,6 +166,7 @@ class SpaceWork final : public IOrvaSpaceWork, public std::enable_shared_from_th
 
   /// Takes over a record of the servers.
   void LoadItem(const ::orva::SpaceWorkItem& item);
+  void LoadMeta(const SpaceWorkMeta& meta);
   void ClearLocalMetaCache();
   /// Refreshes the record from the servers, and blocks. `qos` and `step` may be null.
   OrvaResult UpdateMetadataTask(const WorkCaller& caller, const std::string& user_data,

@@ -68,7 +68,7 @@ bool SpaceWork::CheckMetaCache(UpdateMetaInternalOptions* options) {
   const OrvaSpaceWorkID id = GetSpaceWorkID();
   bool is_enough = false;
   if (const SpaceWorkMetaPtr meta = GetMetadataCache(wanted, orva_id_, id)) {
-    LoadItem(meta->item);
+    LoadMeta(*meta);
     is_enough = meta->in_check == LoadInCheckQueryList(orva_id_, game_id_).contains(id);
     options->query_item = !is_enough;
     if (is_enough) options->with_detail = options->with_metadatas = false;
@@ -116,7 +116,7 @@ OrvaResult SpaceWork::QueryItem(const WorkCaller& caller, const UpdateMetaIntern
     return kErrorUserSpaceGetWorkDetailFailed;
   }
   const SpaceWorkMeta& meta = *found->second;
-  LoadItem(meta.item);
+  LoadMeta(meta);
   if (qos != nullptr) {
     qos->call_error = meta.call_error;
     qos->server_retcode = static_cast<uint32_t>(meta.retcode);
@@ -164,10 +164,16 @@ void SpaceWork::LoadItem(const ::orva::SpaceWorkItem& item) {
   type_ = static_cast<EnumOrvaSpaceWorkType>(item.type());
   record_.With([&](SpaceWorkRecord& record) {
     record.item = item;
+    record.accepted_version = item.version_id();
     const auto& creators = item.creator_orva_ids();
     record.editable = std::ranges::count(creators, orva_id_) > 0;
     for (const auto& pair : item.metadatas()) record.metadata[pair.key()] = pair.value();
   });
+}
+
+void SpaceWork::LoadMeta(const SpaceWorkMeta& meta) {
+  LoadItem(meta.item);
+  record_.With([&](SpaceWorkRecord& record) { record.accepted_version = meta.accepted_version; });
 }
 
 void SpaceWork::ClearLocalMetaCache() {

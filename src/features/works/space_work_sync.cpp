@@ -72,7 +72,10 @@ SpaceWorkEdits SpaceWork::TakeEdits() {
   sent_.With([&](SpaceWorkEdits& sent) {
     taken.AddMissing(sent);
     sent = taken;
-    if (!sent.known_version) sent.known_version = GetItem().version_id();
+    if (sent.known_version) return;
+    // A review may refuse its version, and the next one gets the same number.
+    sent.known_version =
+        record_.With([](const SpaceWorkRecord& record) { return record.accepted_version; });
   });
   return taken;
 }
@@ -130,7 +133,7 @@ OrvaResult SpaceWork::StartDownload(WorkCaller caller, const OrvaBaseString& use
   if (id == 0) return ORVA_FAIL(kErrorUserSpaceSpaceWorkIDInvalid, "[SpaceWork][StartSync]no id");
   if (!GetItem().has_sw_id()) {  // without a record, an earlier list may have told the type
     if (const SpaceWorkMetaPtr meta = GetMetadataCache({.with_detail = false}, orva_id_, id)) {
-      LoadItem(meta->item);
+      LoadMeta(*meta);
     } else if (const auto type = GetWorkType(id)) {
       type_ = *type;
     } else if (type_ == kOrvaSpaceWorkTypeMod && OrvaSDKGlobal::Instance().IsPlatformOffline()) {

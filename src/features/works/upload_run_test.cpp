@@ -4,6 +4,8 @@
 #include <filesystem>
 
 #include "base/common.h"
+#include "core/common_info.h"
+#include "core/orva_settings.h"
 #include "core/sdk_global.h"
 #include "orva/callback_mgr.h"
 #include "platform/process_testing.h"
@@ -242,6 +244,32 @@ TEST_F(RepeatedUpload, FromTheWorksOwnFolderStaysThereWhileItIsChecked) {
   EXPECT_EQ(Sync(*work), kSuccess);
   EXPECT_EQ(SyncWith(R"({"do": "refuse", "path": "/"})", *work), kSuccess) << "without a network";
   EXPECT_EQ(Common::ReadFileToString(file), "an evening's work");
+}
+
+TEST_F(RepeatedUpload, LeavesTheCreatorsFilesWhenARefusalFollowsALostAnswer) {
+  const Work first = Open("pc", 0);
+  SetAll(*first, "1.0", kOrvaSpaceWorkShareLevelPrivate);
+  ASSERT_EQ(Sync(*first), kSuccess);
+  ASSERT_EQ(Sync(*first), kSuccess);
+  OrvaBaseString folder;
+  first->GetWorkLocalFolder(&folder);
+  const std::string file = folder.text() + std::string("a");
+  ASSERT_TRUE(platform::ReplaceFile(file, "an evening's work"));
+  SetAll(*first, "1.1", kOrvaSpaceWorkShareLevelPublic);
+  first->SetContentFromFolder(folder);
+  EXPECT_NE(SyncWith(kCuts[4], *first), kSuccess);
+
+  // The platform's client lists the work during the review.
+  CommonInfo::Instance().SetWStringValue(FolderKey::kUserDataFolder, folder_ / "client");
+  OrvaSettings reviews(kAda, kExample, "spacework_incheck_query_list");
+  Json::Value list = Json::arrayValue;
+  list.append(std::to_string(first->GetSpaceWorkID()));
+  for (const Json::Value& listed : {list, Json::Value(Json::arrayValue)}) {
+    reviews.Set("query_incheck_ids", listed);
+    const Work later = Open("pc", first->GetSpaceWorkID());
+    EXPECT_EQ(Sync(*later), kSuccess);
+    EXPECT_EQ(Common::ReadFileToString(file), "an evening's work");
+  }
 }
 
 TEST_F(RepeatedUpload, FailsWithoutTheDiskOfFilesThatOthersHave) {
