@@ -88,7 +88,7 @@ class PlatformSide final : public OrvaPlatformSide,
     }
     SetGameFolder(game_id, greeting.initialize_info().user_data_path());
     ApplyToPlatform(greeting.initialize_info());
-    // The game's saves may still move: only `SendGreeting` tells where they are.
+    // The game's saves may still move: only `Greet` tells where they are.
     GameMessage filled = greeting;
     FillStorage(filled.mutable_initialize_info());
     if (filled.ByteSizeLong() > OrvaNamedPipe::kLargestPackage) {
@@ -101,9 +101,8 @@ class PlatformSide final : public OrvaPlatformSide,
     games_[process] = {game_id, std::move(greeting)};
     RecordProcesses(game_id);
     NoteGameStart(game_id);
-    NamedPipeMgr::Instance().AddPipe(process + kFirstGamePipe, PipeRole::kGuest);
     OverlayLink::Instance().AddGame(process);
-    Greet(process);
+    Connect(process);
     return kSuccess;
   }
 
@@ -136,7 +135,12 @@ class PlatformSide final : public OrvaPlatformSide,
     }
     if (!IsPlatform()) return kFailure;
     OverlayLink::Instance().OnProgramAnswer(game_id, message);
-    return NamedPipeMgr::Instance().SendToGame(game_id, message) ? kSuccess : kFailure;
+    // A process whose pipe has just opened isn't greeted yet, and would drop the package.
+    const bool is_greeted = std::ranges::any_of(games_, [&](const auto& entry) {
+      return entry.second.game_id == game_id && connected_.contains(entry.first);
+    });
+    return is_greeted && NamedPipeMgr::Instance().SendToGame(game_id, message) ? kSuccess
+                                                                               : kFailure;
   }
 
   OrvaResult SetOverlay(uint32_t process) override {
@@ -230,23 +234,28 @@ class PlatformSide final : public OrvaPlatformSide,
     if (is_last) crashed_.erase(folder);
   }
 
-  /// Greets a process of a game, once its pipe is connected, its greeting is known, and its saves
-  /// have come to rest.
-  void Greet(uint32_t process) {
-    const auto game = games_.find(process);
-    if (game == games_.end() || !connected_.contains(process)) return;
-    const OrvaGameInitializeInfo& info = game->second.greeting.initialize_info();
-    if (!AreSavesMoving(info)) return SendGreeting(process);
+  /// Connects to a process of a game once the game's saves have come to rest. Nothing can be sent
+  /// to the process before, so its greeting still comes first.
+  void Connect(uint32_t process) {
+    const OrvaGameInitializeInfo& info = games_.at(process).greeting.initialize_info();
+    if (connected_.contains(process) || !AreSavesMoving(info)) return OpenPipe(process);
     PostAsyncTask([this, process, info] {
       AwaitSaves(info);
-      Async_task_mgr::Instance().PostMainThreadTask([this, process] { SendGreeting(process); });
+      Async_task_mgr::Instance().PostMainThreadTask([this, process] { OpenPipe(process); });
     });
   }
 
-  void SendGreeting(uint32_t process) {
+  void OpenPipe(uint32_t process) {
+    if (!games_.contains(process)) return;  // it has ended meanwhile
+    NamedPipeMgr::Instance().AddPipe(process + kFirstGamePipe, PipeRole::kGuest);
+    Greet(process);
+  }
+
+  /// Greets a process of a game, once its pipe is connected and its greeting is known.
+  void Greet(uint32_t process) {
     const auto game = games_.find(process);
     if (game == games_.end() || !connected_.contains(process)) return;
-    FillStorage(game->second.greeting.mutable_initialize_info());  // the saves don't move any more
+    FillStorage(game->second.greeting.mutable_initialize_info());
     NamedPipeMgr::Instance().SendPackage(process + kFirstGamePipe, game->second.greeting);
     if (OrvaSDKGlobal::Instance().IsPlatformOffline()) TellState(process);
   }

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <map>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <utility>
@@ -17,6 +18,7 @@
 #include "platform/file.h"
 #include "storage/storage_helper.h"
 #include "tasks/stop.h"
+#include "tasks/task.h"
 #include "work_content/installed_content.h"
 #include "works/user_space.h"
 
@@ -186,9 +188,12 @@ bool AreSavesMoving(const OrvaGameInitializeInfo& info) {
 }
 
 void AwaitSaves(const OrvaGameInitializeInfo& info) {
+  const WaitsForOthers waits;  // the run that moves them needs workers
   while (MovesSaves::IsMarked(info.game_id())) {
     if (WaitForStop(std::chrono::milliseconds(5))) return;
   }
+  static auto& joins = *new std::mutex;  // several processes of the game may start at once
+  const std::lock_guard lock(joins);
   SavesOf(info).JoinLocalWork();
 }
 
