@@ -302,8 +302,8 @@ TEST_F(LinkedContent, BecomesItsOwnWhereItWouldChangeWithTheOther) {
 
 TEST_F(Content, KeepsWhatTheGameHasWrittenMeanwhile) {
   const WorkPaths own = GenerateLocalPath(folder_, 42, Path("saves/"));
-  const Files old = {{"a", "1"}, {"b", "1"}, {"c", "1"}},
-              fetched = {{"a", "2"}, {"b", "2"}, {"c", "2"}};
+  const Files old = {{"a", "1"}, {"b", "1"}, {"c", "1"}, {"deleted", "1"}},
+              fetched = {{"a", "2"}, {"b", "2"}, {"c", "2"}, {"deleted", "2"}};
   for (const bool is_whole : {true, false}) {  // of what was fetched before the kill
     Write(own.formal.content_dir, old);
     RewriteFormalContent(own.formal, Describe(own.formal.content_dir, "1"));
@@ -313,10 +313,13 @@ TEST_F(Content, KeepsWhatTheGameHasWrittenMeanwhile) {
     Write("", {{own.formal.desc_file + "_orvanew", DescToText(description)}});
     if (!is_whole) platform::DeleteFile(own.temp.content_dir + "c");
     Write(own.formal.content_dir, {{"b", "his"}, {"new", "his"}});
+    platform::DeleteFile(own.temp.content_dir + "deleted");  // it had been moved
+    platform::DeleteFile(own.formal.content_dir + "deleted");
 
     FinishReplacementIfUnclaimed(42, own);
     Files expected = is_whole ? fetched : old;
     expected["b"] = expected["new"] = "his";
+    if (is_whole) expected.erase("deleted");
     EXPECT_EQ(Read(own.formal.content_dir), expected);
     ContentDescription installed;
     ASSERT_TRUE(ParseDescriptionJsonFile(own.formal.desc_file, &installed));
@@ -418,6 +421,17 @@ TEST_F(Replacement, IsWholeAfterAnyKill) {
     EXPECT_GT(versions[0], 0);
     EXPECT_GT(versions[1], 0);
   }
+}
+
+TEST_F(Content, IsReadAgainThoughTheClockWasSetBack) {
+  Install({{"a", "1"}}, "1");
+  constexpr int64_t kHour = 36'000'000'000;
+  const std::string& desc = paths_.formal.desc_file;
+  ASSERT_TRUE(platform::SetFileWriteTime(desc, platform::GetFileInfo(desc)->write_time + kHour));
+  InstalledVersion installed;
+  EXPECT_EQ(installed.Read(desc)->version, "1");
+  Install({{"a", "2"}}, "2");
+  EXPECT_EQ(installed.Read(desc)->version, "2");
 }
 
 }  // namespace

@@ -98,9 +98,23 @@ bool MoveContent(const WorkPaths& paths, const ContentFiles& files) {
   return true;
 }
 
-/// Whether all files of a version are installed, except those that the game has written meanwhile.
+/// Whether the game may write into the content while it is replaced.
+bool IsInGamesFolder(const SpaceWorkLocalPaths& formal) {
+  return !formal.content_dir.starts_with(formal.folder) &&
+         Common::DirectoryExists(GetContentBackupPath(formal));
+}
+
+/// Whether all files of a version have been moved to their places. In the game's own folder, only
+/// those that are still as in the backup can be missing: the game may have changed, renamed or
+/// deleted the others since.
 bool IsComplete(const SpaceWorkLocalPaths& formal, ContentFiles files) {
-  std::erase_if(files, [&](const auto& file) { return IsWrittenMeanwhile(formal, file.first); });
+  if (IsInGamesFolder(formal)) {
+    std::erase_if(files, [&](const auto& file) {
+      const auto before = platform::GetFileInfo(GetContentBackupPath(formal) + file.first);
+      const auto now = platform::GetFileInfo(ContentPath(formal.content_dir, file.first));
+      return !before || !now || !IsSameTime(before->write_time, now->write_time);
+    });
+  }
   return CheckLocalContent(files, formal.content_dir);
 }
 
@@ -140,10 +154,11 @@ void SetTimesOfFiles(const ContentDescription& description, const SpaceWorkLocal
 
 /// Gives a description a time that no other file gets at the same moment, since the system's clock
 /// goes in steps of milliseconds. Otherwise a save that the game writes then would count as a file
-/// of the version.
+/// of the version. The time must not go back: after the clock was set back, `ReplaceFile` has made
+/// it only a little later than that of the old description, and readers notice changes by it.
 bool MakeTimeUnique(const std::string& path) {
   const auto info = platform::GetFileInfo(path);
-  return info && platform::SetFileWriteTime(path, info->write_time - 1) &&
+  return info && platform::SetFileWriteTime(path, info->write_time + 1) &&
          platform::SyncToDisk({path});
 }
 
@@ -212,7 +227,8 @@ bool DeleteRemovedSaves(const SpaceWorkLocalPaths& formal, const ContentDescript
   };
   return SpellAsListed(formal.content_dir, description.files) &&
          std::ranges::all_of(ReadContent(formal.content_dir).entries, [&](const TreeEntry& entry) {
-           return !is_removed(entry) || DeleteUnlisted(ContentPath(formal.content_dir, entry.path));
+           return !is_removed(entry) || IsWrittenMeanwhile(formal, entry.path) ||
+                  DeleteUnlisted(ContentPath(formal.content_dir, entry.path));
          });
 }
 
@@ -261,11 +277,9 @@ void RemoveEmptyFolder(const platform::PathText& folder) {
 }  // namespace
 
 bool IsWrittenMeanwhile(const SpaceWorkLocalPaths& formal, const std::string& path) {
-  const std::string backup = GetContentBackupPath(formal);
-  const bool is_own_folder = !formal.content_dir.starts_with(formal.folder);
-  if (!is_own_folder || !Common::DirectoryExists(backup)) return false;
+  if (!IsInGamesFolder(formal)) return false;
   // A copy has the time that its file had before the first one was copied.
-  const auto before = platform::GetFileInfo(backup + path);
+  const auto before = platform::GetFileInfo(GetContentBackupPath(formal) + path);
   const auto desc = platform::GetFileInfo(GetNewDescPath(formal));
   // This comes last, since the caller may replace the file next.
   const auto now = platform::GetFileInfo(ContentPath(formal.content_dir, path));
