@@ -103,11 +103,11 @@ class OrvaPlatformSide {
   virtual OrvaResult SetTicket(const OrvaTicketInfo& ticket, const OrvaBaseString& web_ticket = {},
                                const OrvaBaseString& business_ticket = {}) = 0;
 
-  /// Connects to the process as soon as it has opened its pipe, and again when the pipe has ended.
-  /// Each time it is first told `initialize_info`, an `OrvaGameInitializeInfo`: who plays, his
-  /// ticket, where things are. Call it again when that changes. Its `user_data_path` is a folder
-  /// for this player and this game alone. `kErrorInvalidParam` also when it is too long for a
-  /// package.
+  /// Connects to the process as soon as it has opened its pipe and nothing replaces the game's
+  /// saves any more, and again when the pipe has ended. Each time it is first told
+  /// `initialize_info`, an `OrvaGameInitializeInfo`: who plays, his ticket, where things are. Call
+  /// it again when that changes. Its `user_data_path` is a folder for this player and this game
+  /// alone. `kErrorInvalidParam` also when it is too long for a package.
   virtual OrvaResult AddGame(OrvaGameID game_id, std::uint32_t process,
                              const OrvaBaseString& initialize_info) = 0;
   /// `crashed`: the player is asked about the saves that this process has left.
