@@ -250,9 +250,13 @@ TEST_F(StorageTest, KeepsAnOldSaveUntilTheNewOneIsThere) {
 
 TEST_F(StorageTest, LeavesTheOldSaveWholeOnAFullDisk) {
   const std::string old(40'000, 'o'), large(60'000, 'n');
-  Save("a", old);
-  Save("removed", "b");
-  EXPECT_EQ(helper_.RemoveFile("removed"), kSuccess);
+  // Each process starts its own workers, which `fork` would not copy.
+  platform::ChildProcess earlier([&](const auto&) {
+    Save("a", old);
+    Save("removed", "b");
+    return helper_.RemoveFile("removed") == kSuccess ? 0 : 1;
+  });
+  ASSERT_EQ(earlier.Wait(), 0);
   platform::ChildProcess child([&](const auto&) {
     platform::LimitFileSizes(50'000);
     const File created = Create("a");
