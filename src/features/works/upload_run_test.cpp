@@ -86,6 +86,20 @@ class RepeatedUpload : public testing::Test, public IOrvaEvent {
     work.SetPreviewImage(folder_ / "good.png");
     work.SetContentFromFolder(folder_ / "level");
   }
+  /// Uploads and fetches the work, changes a file in its own folder, and sets that folder as the
+  /// content of a public version. Returns the file.
+  std::string EditInItsOwnFolder(IOrvaSpaceWork& work) {
+    SetAll(work, "1.0", kOrvaSpaceWorkShareLevelPrivate);
+    EXPECT_EQ(Sync(work), kSuccess);
+    EXPECT_EQ(Sync(work), kSuccess);
+    OrvaBaseString folder;
+    work.GetWorkLocalFolder(&folder);
+    const std::string file = folder.text() + std::string("a");
+    EXPECT_TRUE(platform::ReplaceFile(file, "an evening's work"));
+    SetAll(work, "1.1", kOrvaSpaceWorkShareLevelPublic);
+    work.SetContentFromFolder(folder);
+    return file;
+  }
 
   /// Requests the record from the servers, or the one under review.
   template <class Request, class Response>
@@ -231,15 +245,7 @@ TEST_F(RepeatedUpload, OfANameSucceedsWhenTheServersHaveIt) {
 
 TEST_F(RepeatedUpload, FromTheWorksOwnFolderStaysThereWhileItIsChecked) {
   const Work work = Open("pc", 0);
-  SetAll(*work, "1.0", kOrvaSpaceWorkShareLevelPrivate);
-  ASSERT_EQ(Sync(*work), kSuccess);
-  ASSERT_EQ(Sync(*work), kSuccess);
-  OrvaBaseString folder;
-  work->GetWorkLocalFolder(&folder);
-  const std::string file = folder.text() + std::string("a");
-  ASSERT_TRUE(platform::ReplaceFile(file, "an evening's work"));
-  SetAll(*work, "1.1", kOrvaSpaceWorkShareLevelPublic);
-  work->SetContentFromFolder(folder);
+  const std::string file = EditInItsOwnFolder(*work);
   ASSERT_EQ(Sync(*work), kSuccess);
   EXPECT_EQ(Sync(*work), kSuccess);
   EXPECT_EQ(SyncWith(R"({"do": "refuse", "path": "/"})", *work), kSuccess) << "without a network";
@@ -248,15 +254,7 @@ TEST_F(RepeatedUpload, FromTheWorksOwnFolderStaysThereWhileItIsChecked) {
 
 TEST_F(RepeatedUpload, LeavesTheCreatorsFilesWhenARefusalFollowsALostAnswer) {
   const Work first = Open("pc", 0);
-  SetAll(*first, "1.0", kOrvaSpaceWorkShareLevelPrivate);
-  ASSERT_EQ(Sync(*first), kSuccess);
-  ASSERT_EQ(Sync(*first), kSuccess);
-  OrvaBaseString folder;
-  first->GetWorkLocalFolder(&folder);
-  const std::string file = folder.text() + std::string("a");
-  ASSERT_TRUE(platform::ReplaceFile(file, "an evening's work"));
-  SetAll(*first, "1.1", kOrvaSpaceWorkShareLevelPublic);
-  first->SetContentFromFolder(folder);
+  const std::string file = EditInItsOwnFolder(*first);
   EXPECT_NE(SyncWith(kCuts[4], *first), kSuccess);
 
   // The platform's client lists the work during the review.
