@@ -29,28 +29,29 @@ inline bool Start(const pelmo::OrvaLibrary& orva, pelmo::OrvaGameID game_id = kG
   return orva && orva.Initialize(game_id, arguments);
 }
 
-/// Frame after frame, until `done` answers true. False when that takes longer than two minutes.
+/// Frame after frame, until `done` answers true.
 template <class Done>
-bool PlayUntil(const pelmo::OrvaLibrary& orva, const Done& done) {
-  const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(2);
+void PlayUntil(const pelmo::OrvaLibrary& orva, const Done& done) {
   while (!done()) {
-    if (std::chrono::steady_clock::now() > end) return false;
     orva.FireEvents();  // and then the game moves and draws
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
-  return true;
 }
 
-/// Waits for the player, whom the platform names soon after the first frame. 0 when it names none.
+/// Waits for the player, whom the platform names soon after the first frame. 0 when it names none
+/// within two minutes.
 inline pelmo::OrvaID AwaitPlayer(const pelmo::OrvaLibrary& orva) {
   pelmo::OrvaID player = 0;
+  const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(2);
   PlayUntil(orva, [&] {
-    return orva.PlatformFactory()->LoginHelper()->GetLoggedUserID(&player) == pelmo::kSuccess;
+    return orva.PlatformFactory()->LoginHelper()->GetLoggedUserID(&player) == pelmo::kSuccess ||
+           std::chrono::steady_clock::now() > end;
   });
   return player;
 }
 
-/// Waits for the event that answers an operation:
+/// Waits for the event that answers an operation. The event always comes, however long a transfer
+/// or the player takes:
 ///
 ///   Answer<pelmo::OrvaLoginResult> sign_in(orva);
 ///   if (sign_in.To(login->AsyncPelmoLogin(0, "")) == nullptr) return Fail("nobody signs in");
@@ -70,22 +71,23 @@ class Answer final : public pelmo::IOrvaEvent {
   /// failure.
   template <class EachFrame>
   const Event* To(pelmo::OrvaResult asked, const EachFrame& each_frame) {
-    const Event* answer = asked == pelmo::kSuccess ? Next(each_frame) : nullptr;
-    return answer != nullptr && answer->result == pelmo::kSuccess ? answer : nullptr;
+    const bool has_succeeded =
+        asked == pelmo::kSuccess && Next(each_frame).result == pelmo::kSuccess;
+    return has_succeeded ? &event_ : nullptr;
   }
   const Event* To(pelmo::OrvaResult asked) {
     return To(asked, [] {});
   }
 
-  /// The next event, whatever its result. Null when none comes.
+  /// The next event, whatever its result.
   template <class EachFrame>
-  const Event* Next(const EachFrame& each_frame) {
+  const Event& Next(const EachFrame& each_frame) {
     has_come_ = false;
-    const bool in_time = PlayUntil(orva_, [&] {
+    PlayUntil(orva_, [&] {
       each_frame();
       return has_come_;
     });
-    return in_time ? &event_ : nullptr;
+    return event_;
   }
 
  private:

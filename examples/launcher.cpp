@@ -15,6 +15,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <iostream>
 #include <string>
 
 #include "game.h"
@@ -116,36 +117,56 @@ class Saves {
   Saves(const Saves&) = delete;
   Saves& operator=(const Saves&) = delete;
 
-  /// Brings the saves up to date, here before a game and in the cloud after it. False when that
-  /// fails. The player can play all the same, with the saves on this machine: the next call finds
-  /// out which side has changed.
+  /// Brings the saves up to date, here before a game and in the cloud after it. False before a game
+  /// means that the game must not start: the player would go on from old saves, or from none.
   bool Carry(bool before_game) {
-    Answer<pelmo::StorageBeginSyncResult> state(orva_);
+    Answer<pelmo::StorageBeginSyncResult> check(orva_);
     storage_->BeginSynchronize(before_game, true);
-    const auto* found = state.Next([] {});
-    switch (found != nullptr ? found->code : pelmo::kSDKErrorSyncError) {
+    const pelmo::StorageBeginSyncResult& found = check.Next([] {});
+    switch (found.code) {
       case 0:
         return true;
       case pelmo::kSDKErrorSyncNeedDownload:
-        return Transfer<pelmo::StorageDownloadResult>(&pelmo::IOrvaStorage::SynClientFromSvr,
-                                                      "Fetched your saves from the cloud");
-      case pelmo::kSDKErrorSyncConflict:  // A real program asks the player which saves to keep.
-      case pelmo::kSDKErrorGameCrash:     // This example keeps those on this machine.
+        return Download();
       case pelmo::kSDKErrorSyncNeedUpload:
-        return Transfer<pelmo::StorageUploadResult>(&pelmo::IOrvaStorage::SynSvrFromClient,
-                                                    "Your saves are in the cloud");
+        return Upload() || before_game;  // the check after the game tries again
+      case pelmo::kSDKErrorSyncConflict:
+      case pelmo::kSDKErrorGameCrash:
+        return found.has_server_file ? AskPlayer() : Upload();
+      case pelmo::kSDKErrorSyncError:
+        return before_game;  // offline, the player goes on with the saves on this machine
       default:
         return false;
     }
   }
 
  private:
+  /// Only the player knows which saves are better: after a conflict both sides have new ones, and
+  /// after a crash those on this machine may be damaged. Without an answer nothing is replaced. A
+  /// real program also shows how old the saves are.
+  bool AskPlayer() {
+    Say("Which saves do you want to keep? Write \"cloud\" or \"here\"");
+    for (std::string answer; std::getline(std::cin, answer);) {
+      if (answer == "cloud") return Download();
+      if (answer == "here") return Upload();
+    }
+    return false;
+  }
+
+  bool Download() {
+    return Transfer<pelmo::StorageDownloadResult>(&pelmo::IOrvaStorage::SynClientFromSvr,
+                                                  "Fetched your saves from the cloud");
+  }
+  bool Upload() {
+    return Transfer<pelmo::StorageUploadResult>(&pelmo::IOrvaStorage::SynSvrFromClient,
+                                                "Your saves are in the cloud");
+  }
+
   template <class Result>
   bool Transfer(void (pelmo::IOrvaStorage::*begin)(), const char* success) {
     Answer<Result> end(orva_);
     (storage_->*begin)();
-    const auto* done = end.Next([] {});
-    if (done == nullptr || done->code != 0) return false;
+    if (end.Next([] {}).code != 0) return false;
     Say(success);
     return true;
   }
@@ -205,10 +226,10 @@ int main(int argc, char** argv) {
   if (!StartOverlay(orva, argv[3])) return Fail("the overlay does not start");
 
   Saves saves(orva, folder);
-  const bool are_fetched = saves.Carry(true);
+  if (!saves.Carry(true)) return Fail("the newest saves are not on this machine");
   const bool has_ended_well = Play(orva, Greeting(orva, servers, folder), hour, argv + 6);
   const bool are_stored = saves.Carry(false);
   orva.Finalize();
   if (!has_ended_well) return Fail("the game has failed");
-  return are_fetched && are_stored ? 0 : Fail("the saves stay on this machine");
+  return are_stored ? 0 : Fail("the saves stay on this machine");
 }

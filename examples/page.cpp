@@ -141,7 +141,7 @@ int main(int argc, char** argv) {
     Panel panel(orva, lake);
     if (!panel.Open(argv[2])) return Fail("the page is refused");
     Say("Showing a page in the game: click on a lantern, then on \"Back to the game\"");
-    const bool in_time = PlayUntil(orva, [&] {
+    PlayUntil(orva, [&] {
       for (const Lake::Input& input : lake.TakeInput()) {
         if (input.what == Lake::Input::kClose) return true;
         panel.Take(input);
@@ -150,7 +150,6 @@ int main(int argc, char** argv) {
       return panel.has_ended();
     });
     if (panel.has_failed()) return Fail("the page does not come");
-    if (!in_time) return Fail("nobody clicks");
   }
   orva.Finalize();
 }

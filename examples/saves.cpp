@@ -10,15 +10,18 @@ namespace {
 
 constexpr const char* kName = "lake.sav";
 
-/// Reads the save; empty when there is none, as at the first start. The result of `OpenFile` is
-/// then `kErrorFileNotFound`, or `kErrorFolderNotFound` when there isn't even a folder for saves.
-std::string Load(pelmo::IOrvaStorageHelper& saves) {
-  pelmo::IOrvaFile* file = saves.OpenFile(kName, nullptr);
-  if (file == nullptr) return "";
-  std::string save(file->GetSize(), '\0');
-  save.resize(file->Read(save.data(), file->GetSize(), nullptr));
+/// Reads the save, which stays empty when there is none, as at the first start. False when the save
+/// can't be read: a new game must not replace it.
+bool Load(pelmo::IOrvaStorageHelper& saves, std::string* save) {
+  pelmo::OrvaResult result = pelmo::kFailure;
+  pelmo::IOrvaFile* file = saves.OpenFile(kName, &result);
+  if (file == nullptr) {  // without any saves there isn't even a folder for them
+    return result == pelmo::kErrorFileNotFound || result == pelmo::kErrorFolderNotFound;
+  }
+  save->resize(file->GetSize());
+  const std::uint32_t size = file->Read(save->data(), file->GetSize(), nullptr);
   file->Release();
-  return save;
+  return size == save->size();
 }
 
 /// Writes the save in one call: so there is always a complete save, the old one or the new one,
@@ -41,7 +44,8 @@ int main(int argc, char** argv) {
   if (AwaitPlayer(orva) == 0) return Fail("nobody plays");  // each player has saves of his own
 
   auto& saves = *orva.Component<pelmo::StorageHvbHelper>();
-  std::string lanterns = Load(saves);
+  std::string lanterns;
+  if (!Load(saves, &lanterns)) return Fail("the save cannot be read");
   if (lanterns.empty()) {
     Say("A new game, on an empty lake");
   } else {

@@ -23,11 +23,9 @@ class Order final : public pelmo::IOrvaCallResult {
     request.goods_num = count;
     const std::uint32_t tag = orva.Component<pelmo::OrvaPayment>()->SendPayGoodsRequest(request);
     if (tag == 0) return "";
-    auto* answers = orva.Component<pelmo::CallbackMgr>();
-    answers->AddCallResult(pelmo::kOrvaPayProductResponse, this, tag);
-    const bool has_answer = PlayUntil(orva, [this] { return has_come_; });
-    answers->RemoveCallResult(pelmo::kOrvaPayProductResponse, this, tag);  // if none has come
-    return has_answer && response_.result == 0 ? response_.url_params.text() : "";
+    orva.Component<pelmo::CallbackMgr>()->AddCallResult(pelmo::kOrvaPayProductResponse, this, tag);
+    PlayUntil(orva, [this] { return has_come_; });
+    return response_.result == 0 ? response_.url_params.text() : "";
   }
 
  private:
@@ -70,8 +68,9 @@ class Download final : public pelmo::IDownload_mgr_event {
     auto* downloads = orva.Component<pelmo::Download_mgr>();
     downloads->RegisterEventHandler(download);
     download->task_ = downloads->download(address, file.c_str(), kGameId, 0, 0);
-    return download->task_ != pelmo::kNoDownloadTask &&
-           PlayUntil(orva, [&] { return download->has_ended_; }) && download->is_here_;
+    if (download->task_ == pelmo::kNoDownloadTask) return false;
+    PlayUntil(orva, [&] { return download->has_ended_; });
+    return download->is_here_;
   }
 
  private:

@@ -21,9 +21,8 @@ bool TellGames(const pelmo::OrvaLibrary& orva) {
 
   Answer<pelmo::OrvaQueryGameInfoResult> infos(orva);
   if (games->AsyncQueryGameInfo(ids, "") != pelmo::kSuccess) return false;
-  const auto* described = infos.Next([] {});  // a game without a description is only left out
-  if (described == nullptr) return false;
-  for (const pelmo::OrvaGameInfo& game : described->game_infos) {
+  const auto& described = infos.Next([] {});  // a game without a description is only left out
+  for (const pelmo::OrvaGameInfo& game : described.game_infos) {
     Say("You also have \"%s\"", game.game_name.text());
   }
   return true;

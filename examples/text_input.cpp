@@ -75,7 +75,7 @@ int main(int argc, char** argv) {
   Wish wish(orva);
   bool is_closed = false;
   const auto play_until = [&](const auto& done) {
-    return PlayUntil(orva, [&] {
+    PlayUntil(orva, [&] {
       for (const Lake::Input& input : lake.TakeInput()) {
         if (input.what == Lake::Input::kText) wish.Type(input.text);
         is_closed |= input.what == Lake::Input::kClose;
@@ -86,15 +86,14 @@ int main(int argc, char** argv) {
   };
 
   // An input method writes for the window that has the keyboard.
-  if (!play_until([&] { return lake.has_keyboard(); })) return Fail("the window is not shown");
+  play_until([&] { return lake.has_keyboard(); });
   auto* input_method = orva.Component<pelmo::OrvaIMEHelper>();
   input_method->EnableMultiLanguagesInput(true, {});
   // The platform shows what the input method offers: here, below the line.
   input_method->SetCandidateListWindowPosition({Wish::kLeft + 20, Wish::kTop + 64});
   Say("Write a wish, with an input method or without, and press Return");
-  const bool in_time = play_until([&] { return wish.is_complete(); });
+  play_until([&] { return wish.is_complete(); });
   input_method->EnableMultiLanguagesInput(false, {});
-  if (!in_time) return Fail("nobody writes");
   Say("The player has written: %s", wish.text().c_str());
   orva.Finalize();
 }

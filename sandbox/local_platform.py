@@ -10,7 +10,8 @@ run side by side.
 The client's player is Ada. A game that is started with "env ORVA_SCOPE=alone" in front finds no client:
 players then sign in on a page, as "Ada" with the password "ada1". This platform sells additional content, but
 its client shows no pages, notices or text windows above games. For these, examples/play.sh starts a game
-through examples/launcher.cpp, which in turn sells no content.
+through examples/launcher.cpp, which in turn sells no content. What players share is public after a review
+of five seconds; GET {web}/sandbox/review?last=SECONDS changes that.
 
 It fails when the program does, and when a ticket or a key is in the library's log.
 """
@@ -73,6 +74,7 @@ class Platform:
         self.ports = json.loads(line)
         self.web = f"http://127.0.0.1:{self.ports['port']}"
         self.environment["ORVA_CA_FILE"] = self.ports["ca_file"]  # for the overlay's pages
+        self.ask("/sandbox/review?last=5")
         self.write_settings(settings)
         self.client = self.start("client.py", "--servers", self.web, "--ca-file", self.ports["ca_file"],
                                  "--user-data", self.folder / "user",
@@ -126,10 +128,13 @@ class Platform:
         """What the games wrote to their log files."""
         return "".join(log_reader.read_log(file) for file in sorted((self.folder / "log").glob("orva.*.log")))
 
-    def secrets(self):
+    def ask(self, page):
         connection = http.client.HTTPConnection("127.0.0.1", self.ports["port"])
-        connection.request("GET", "/sandbox/secrets")
-        return [bytes.fromhex(secret) for secret in json.load(connection.getresponse())]
+        connection.request("GET", page)
+        return connection.getresponse()
+
+    def secrets(self):
+        return [bytes.fromhex(secret) for secret in json.load(self.ask("/sandbox/secrets"))]
 
     def stop(self):
         for process in (self.client, self.host):

@@ -104,6 +104,48 @@ TEST(Saves, OutliveTheirGameHoweverItEnds) {
             0);
 }
 
+TEST(Saves, CanBeWrittenInTheDestructorsOfTheGame) {
+  // The handler was registered before the library's own, and so it runs after it.
+  ChildProcess game([](const auto&) {
+    static IOrvaFile* open = nullptr;
+    std::atexit([] {
+      const bool saved = Save("at the end", "one") && SaveLater("later", "two") &&
+                         open->Write("three", 5, nullptr) == 5;
+      if (!saved) _exit(2);
+    });
+    if (!StartGame()) return 100;
+    open = Saves().CreateFile("open", nullptr);
+    exit(0);
+  });
+  EXPECT_EQ(game.Wait(), 0);
+  EXPECT_EQ(Play([] {
+              EXPECT_EQ(Load("at the end"), "one");
+              EXPECT_EQ(Load("later"), "two");
+              EXPECT_EQ(Load("open"), "three");
+              OrvaFinalize();
+              EXPECT_FALSE(Save("at the end", "after it"));
+              return testing::Test::HasFailure() ? 1 : 0;
+            }),
+            0);
+}
+
+TEST(Saves, AreThereAsSoonAsThePlayerIs) {
+  ASSERT_EQ(Play([] { return Save("level", "12") ? 0 : 1; }), 0);
+  for (int i = 0; i < 5; ++i) {
+    ChildProcess game([](const auto&) {
+      std::string level;
+      std::thread loading([&] {
+        while (CurrentPlayer() == 0) std::this_thread::yield();
+        level = Load("level");
+      });
+      if (!StartGame()) _exit(100);
+      loading.join();
+      return level == "12" ? 0 : 1;
+    });
+    EXPECT_EQ(game.Wait(), 0);
+  }
+}
+
 /// A save that repeats its version from the first byte to the last.
 std::string Content(uint32_t version) {
   const std::string line = std::to_string(version) + "\n";

@@ -38,6 +38,14 @@ void SetFaults(const std::string& faults) {
   ASSERT_TRUE(response.IsSuccess());
 }
 
+/// Whether a page of the sandbox answers; see sandbox/service/control.py.
+bool Ask(const std::string& page) {
+  HttpClientResponse response;
+  OrvaHttpClient::Instance().PerformHttpRequest(
+      {.type = HttpClientRequest::kGet, .url = web + "/sandbox/" + page}, &response);
+  return response.IsSuccess();
+}
+
 struct WorkRelease {
   void operator()(IOrvaSpaceWork* work) const { work->Release(); }
 };
@@ -331,7 +339,8 @@ TEST_F(WorksTest, OfTypeModAreLeftToTheClient) {
   EXPECT_EQ(ReadFile(folder.text() + std::string("file")), "rules");
 }
 
-TEST_F(WorksTest, UnderReviewAreShownToTheirCreator) {
+TEST_F(WorksTest, UnderReviewAreShownToNobodyButTheirCreator) {
+  ASSERT_TRUE(Ask("review?last=3600"));
   const Work work = Make(kOrvaSpaceWorkTypeScreenShot, "shared", "view");
   work->SetShareLevel(kOrvaSpaceWorkShareLevelPublic);
   ASSERT_EQ(Sync(*work), kSuccess);
@@ -342,6 +351,11 @@ TEST_F(WorksTest, UnderReviewAreShownToTheirCreator) {
   ASSERT_EQ(work->AsyncUpdateMetadata(""), kSuccess);
   ASSERT_TRUE(AwaitEvent());
   EXPECT_EQ(work->GetShareLevel(), kOrvaSpaceWorkShareLevelPublic);
+
+  const std::string for_another_player = "work?player=700002&number=" + id;
+  EXPECT_FALSE(Ask(for_another_player));
+  ASSERT_TRUE(Ask("review?last=0"));
+  EXPECT_TRUE(Ask(for_another_player));
 }
 
 /// The last one: nothing begins behind it.

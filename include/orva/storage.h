@@ -9,8 +9,14 @@
 //   file->Close();
 //   file->Release();
 //
-// Each player has separate saves. Without a signed-in player every operation fails. Reading and
-// writing wait for the disk.
+// Each player has separate saves. Wait until `GetLoggedUserID` ("orva/login_helper.h") succeeds,
+// some frames after the start: before that every operation fails, but `IsFileExist` and
+// `GetFileCount` answer as if there were no saves. `RemoteStorageGameInfo`
+// ("orva/remote_storage.h") says in which folder the saves lie.
+//
+// Reading and writing wait for the disk. Keep saves few, and put many small pieces into one: 1,000
+// saves take 10 seconds to write, and half a minute to fetch on another machine. They can be
+// written until `OrvaFinalize`, also in destructors of global objects.
 //
 // Names are UTF-8, with "/" or "\" between folders; the library returns them with "\". Names that
 // differ only in the case of A to Z mean the same save. Write a save with a single call: it then
@@ -163,9 +169,9 @@ struct AsyncDeleteStreamFileResult : OrvaEvent<kAsyncDeleteStreamFileResult> {
   OrvaBaseString filename;
 };
 
-/// Sizes in bytes. They come from the platform's client, and are 0 before it has sent them. The
-/// result is `kErrorQuotaExceeded` when the saves are larger than the quota. They can still be
-/// written on this machine, but not be uploaded.
+/// Sizes in bytes. The quota comes from the platform's client: a total of 0 means that it isn't
+/// known, whatever the result. The result is `kErrorQuotaExceeded` when the saves are larger than
+/// the quota. They can still be written on this machine, but not be uploaded.
 struct AsyncQueryQuotaResult : OrvaEvent<kAsyncQueryQuotaResult> {
   std::uint64_t total_quota = 0;
   std::uint64_t available_quota = 0;
@@ -206,6 +212,7 @@ class IOrvaStorageHelper {
   virtual IOrvaFile* CreateFile(const OrvaBaseString& name, OrvaResult* result) = 0;
   virtual bool IsFileExist(const OrvaBaseString& name) = 0;
   virtual bool ListFiles(OrvaArray<OrvaBaseString>* names) = 0;
+  /// Release the save first: a write through a file that is still open brings it back.
   virtual OrvaResult RemoveFile(const OrvaBaseString& name) = 0;
   /// Whether the cloud has the current content of the save.
   virtual bool FilePersisted(const OrvaBaseString& name) = 0;

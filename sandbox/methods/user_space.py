@@ -6,6 +6,7 @@ import dataclasses
 import hashlib
 import itertools
 import json
+import math
 import time
 
 from methods import method, players
@@ -21,6 +22,7 @@ GAME_SAVE = 3
 BUCKET = "works-1"
 
 works, reviews, versions = {}, {}, {}  # the records by the works' numbers, and each work's versions
+review_lasts = math.inf  # seconds
 subscribers, fans, scores = {}, {}, {}  # of works: players, and what players gave
 numbers, storage_numbers = itertools.count(4001), itertools.count(3001)
 
@@ -148,8 +150,16 @@ def edit_in_check_space_work(request, caller):
         return refuse(UNDER_REVIEW, "the last changes are still under review")
     refusal = take_in(request["item"], caller)
     if not refusal:
-        reviews[number] = changed(request["item"], check_status=CHECKING)
+        reviews[number] = changed(request["item"], check_status=CHECKING, last_update_time=int(time.time()))
     return refusal or {"retcode": OK}
+
+
+def end_reviews():
+    """Everybody sees a change that has been under review long enough."""
+    for number, work in list(reviews.items()):
+        if time.time() - work["last_update_time"] >= review_lasts:
+            del work["check_status"]
+            works[number] = reviews.pop(number)
 
 
 # ---- lists -------------------------------------------------------------------------------------

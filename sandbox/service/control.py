@@ -8,6 +8,8 @@
   GET  /sandbox/work?number=ID&player=ID   where the files of a work are, and the signature for them; 404 when the
                                            player may not see it
   GET  /sandbox/reviews?player=ID&game=ID  the numbers of his works that are under review
+  GET  /sandbox/review?last=SECONDS        how long each review lasts, also one that has begun; for ever at first, and
+                                           5 seconds in local_platform.py
   GET  /sandbox/sign?names=BEGIN&for=write the signature for objects, see object_store.py; seconds=
   GET  /sandbox/streams                    the sizes of the stream files, by their addresses
   GET  /sandbox/expire                     lets all signatures for stream files expire
@@ -157,6 +159,7 @@ class Control:
                 web.get("/sandbox/storage", self.give_storage),
                 web.get("/sandbox/work", self.give_work),
                 web.get("/sandbox/reviews", self.list_reviews),
+                web.get("/sandbox/review", self.limit_reviews),
                 web.get("/sandbox/secrets", self.tell_secrets),
                 web.get("/sandbox/requests", lambda _: web.json_response(self.requests)),
                 web.get("/sandbox/reports", lambda _: web.json_response(self.reports)),
@@ -186,6 +189,10 @@ class Control:
 
     async def list_reviews(self, request):
         return web.json_response(user_space.reviews_of(*(int(request.query[name]) for name in ("player", "game"))))
+
+    async def limit_reviews(self, request):
+        user_space.review_lasts = float(request.query["last"])
+        return web.Response()
 
     async def give_versions(self, request):
         try:
@@ -230,6 +237,7 @@ class Control:
                  "host": request.host, "method": request.method, "path": request.path_qs, "status": 0,
                  "op": operation}
         fault = None
+        user_space.end_reviews()
         if not request.path.startswith("/sandbox/"):
             self.requests.append(entry)
             fault = self.take_fault(entry)

@@ -123,33 +123,46 @@ void RenewSignTicket(const std::string& ticket) {
 }
 
 void ApplyToGame(const OrvaGameInitializeInfo& info) {
-  ApplyLoginAccount(info);
   ApplyPlaces(info);
   ApplyNetwork(info);
   ApplyPlatform(info);
 }
 
-/// Applies what the client has told of the player who has just signed in, while another one played.
-void ApplyWhatIsKnownOfNewPlayer() {
+/// Applies what the client has told of the next player while another one played. Nobody can see the
+/// next player yet.
+void ApplyWhatIsKnownOf(const Player& next) {
+  OrvaGameInitializeInfo info = LastClientInfo();
+  if (!IsAbout(info, next.id, next.account)) return;
+  info.clear_platform_state();  // the present state may be newer
+  ApplyToGame(info);
+}
+
+/// Does the same with the player's login account, of which the game may be told.
+void ApplyLoginAccountOfNewPlayer() {
   OrvaGameInitializeInfo info = LastClientInfo();
   const Player player = GetPlayer();
   if (player.id == 0 || !IsAbout(info, player.id, player.account)) return;
-  info.clear_platform_state();  // the present state and ticket may be newer
-  info.set_client_sign_ticket(player.sign_ticket);
-  ApplyToGame(info);
+  info.set_client_sign_ticket(player.sign_ticket);  // may be newer
+  ApplyLoginAccount(info);
 }
 
 /// Applies the client's greeting. It changes nothing when it is for another game. When it is about
 /// another player than the one who is signed in, it is kept until that player signs in.
 void ApplyInitializeInfo(const OrvaGameInitializeInfo& info) {
-  const bool plays = info.game_id() == CurrentGame() && SetClientPlayer(ReadPlayer(info));
+  const Player player = ReadPlayer(info);
+  // A thread of the game that waits for the player may open a save at once.
+  const auto before_player = [&] {
+    if (IsAbout(info, player.id, player.account)) ApplyToPlayer(info);
+    ApplyToGame(info);
+  };
+  const bool plays = info.game_id() == CurrentGame() && SetClientPlayer(player, before_player);
   ApplyStorage(info);
   if (!plays) {
     ORVA_LOG(kNotice, "[GameLink]ApplyInitializeInfo, not taken: game_id = [{}], orva_id = [{}]",
              info.game_id(), info.orva_id());
     return;
   }
-  ApplyToGame(info);
+  ApplyLoginAccount(info);
   StorageHvbHelperImpl::Instance().FinishClosesOfLastGames();
 }
 
@@ -259,10 +272,14 @@ void StartPlatformLink(OrvaGameID game_id, const OrvaPlatformFactoryImpl& factor
   static const auto& link =
       *new std::shared_ptr<GameLink>(std::make_shared<GameLink>(factory.login_helper()));
   StartStorageLink();
+  BeforeOtherPlayer([](OrvaID leaving, const Player& next) {
+    ChangePlayerOfSaves(leaving, next);
+    ApplyWhatIsKnownOf(next);
+  });
   OnOtherPlayer([utils = factory.platform_utils()] {
     utils->OnOtherPlayer();
     OrvaDlcHelperImpl::Instance().OnOtherPlayer(CurrentPlayer());
-    ApplyWhatIsKnownOfNewPlayer();
+    ApplyLoginAccountOfNewPlayer();
     StorageHvbHelperImpl::Instance().FinishClosesOfLastGames();
   });
   PelmoConnector::Instance().SetGame(game_id, OrvaSDKGlobal::Instance().IsDevMode());

@@ -47,24 +47,6 @@ void ApplyPlace(const OrvaGameInitializeInfo& info) {
   common.SetWStringValue(FolderKey::kCloudRootFolder, info.user_data_path());
 }
 
-void ApplyToPlayer(const OrvaGameInitializeInfo& info) {
-  StorageHvbHelper& helper = StorageHvbHelper::Instance();
-  if (!info.user_data_path().empty()) {
-    CommonInfo::Instance().SetWStringValue(FolderKey::kUserDataFolder, info.user_data_path());
-    FinishReplacementsBelow(info.user_data_path());
-  }
-  if (info.has_quota()) {
-    CommonInfo::Instance().SetLongValue(LongKey::kStorageQuota, info.quota());
-  }
-  if (info.has_enable_storage_for_app()) {
-    helper.SetCloudStorageEnabledForApp(info.game_id(), info.enable_storage_for_app() != 0);
-  }
-  if (info.has_enable_storage_for_player()) {
-    helper.SetCloudStorageEnabledForPlayer(info.game_id(), info.enable_storage_for_player() != 0);
-  }
-  ApplyPlace(info);
-}
-
 /// The folders of a player who has left, for when the player comes back.
 struct Places {
   OrvaGameInitializeInfo saves;  // in the form in which the client tells it
@@ -125,23 +107,42 @@ void StartStorageLink() {
              FinishReplacementIfUnclaimed(storage_id,
                                           GenerateLocalPath(cloud_storage, storage_id, ""));
            }});
+}
+
+void ChangePlayerOfSaves(OrvaID leaving, const Player& next) {
   // While the game runs, the folder of each player who was signed in stays the same.
   static auto& left = *new std::map<OrvaID, Places>;
-  BeforeOtherPlayer([](OrvaID leaving, const Player& next) {
-    OrvaRemoteStorageImpl::OnPlayerLeaves();
-    ClientInfo().With([&](const OrvaGameInitializeInfo& info) {
-      if (auto places = PlacesOf(leaving)) left[leaving] = *std::move(places);
-      StorageHvbHelperImpl::Instance().ForgetPlayer();
-      CommonInfo::Instance().Clear(FolderKey::kUserDataFolder);
-      if (const auto known = left.find(next.id); known != left.end()) GiveBack(known->second);
-      if (IsAbout(info, next.id, next.account)) ApplyToPlayer(info);
-    });
+  OrvaRemoteStorageImpl::OnPlayerLeaves();
+  ClientInfo().With([&](const OrvaGameInitializeInfo& info) {
+    if (auto places = PlacesOf(leaving)) left[leaving] = *std::move(places);
+    StorageHvbHelperImpl::Instance().ForgetPlayer();
+    CommonInfo::Instance().Clear(FolderKey::kUserDataFolder);
+    if (const auto known = left.find(next.id); known != left.end()) GiveBack(known->second);
+    if (IsAbout(info, next.id, next.account)) ApplyToPlayer(info);
   });
 }
 
 bool IsAbout(const OrvaGameInitializeInfo& info, OrvaID player, uint64_t account) {
   if (info.orva_id() != 0) return info.orva_id() == player;
   return info.hvb_id() != 0 && info.hvb_id() == account;
+}
+
+void ApplyToPlayer(const OrvaGameInitializeInfo& info) {
+  StorageHvbHelper& helper = StorageHvbHelper::Instance();
+  if (!info.user_data_path().empty()) {
+    CommonInfo::Instance().SetWStringValue(FolderKey::kUserDataFolder, info.user_data_path());
+    FinishReplacementsBelow(info.user_data_path());
+  }
+  if (info.has_quota()) {
+    CommonInfo::Instance().SetLongValue(LongKey::kStorageQuota, info.quota());
+  }
+  if (info.has_enable_storage_for_app()) {
+    helper.SetCloudStorageEnabledForApp(info.game_id(), info.enable_storage_for_app() != 0);
+  }
+  if (info.has_enable_storage_for_player()) {
+    helper.SetCloudStorageEnabledForPlayer(info.game_id(), info.enable_storage_for_player() != 0);
+  }
+  ApplyPlace(info);
 }
 
 void ApplyStorage(const OrvaGameInitializeInfo& info) {

@@ -4,13 +4,17 @@
 #include <cstdint>
 #include <string>
 
+#include "account/player.h"
 #include "orva/id.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 
 namespace pelmo {
 
-/// From now on the game's saves change when another player signs in.
+/// Gives the storage helper the functions of the cloud features.
 void StartStorageLink();
+
+/// Gives the game the saves of the next player. Called between two players.
+void ChangePlayerOfSaves(OrvaID leaving, const Player& next);
 
 /// Whether the client's message is about this player. A client that doesn't know the player's
 /// number names the account alone; one without a player names neither, and its message is about
@@ -18,6 +22,8 @@ void StartStorageLink();
 bool IsAbout(const ::orva::orva_game_protocol::OrvaGameInitializeInfo& info, OrvaID player,
              uint64_t account);
 
+/// Applies the folder and the quota to the player who is signed in or just signing in.
+void ApplyToPlayer(const ::orva::orva_game_protocol::OrvaGameInitializeInfo& info);
 /// Takes the folder and the quota of the player who is signed in to the platform's client. They are
 /// applied when this player is signed in to the game: now, or later.
 void ApplyStorage(const ::orva::orva_game_protocol::OrvaGameInitializeInfo& info);

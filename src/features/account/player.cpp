@@ -67,8 +67,9 @@ Guarded<LeavingCallback>& LeavingCall() {
   return call;
 }
 
-/// Makes `player` the current one. True when another player was current before.
-bool SignIn(Players& players, const Player& player) {
+/// Makes `player` the current one, and calls `before` when nobody can see this player yet. True
+/// when another player was current before.
+bool SignIn(Players& players, const Player& player, const std::function<void()>& before = {}) {
   Player& current = players.current;
   const bool is_other = !IsSame(current, player);
   if (is_other && (current.id != 0 || current.account != 0)) {
@@ -93,6 +94,7 @@ bool SignIn(Players& players, const Player& player) {
     AppstoreInfo::Instance().UpdateGameTicket(*player.game_ticket);
     current.client_renews_ticket = player.client_renews_ticket;
   }
+  if (before) before();
   Publish(current);
   return is_other;
 }
@@ -126,18 +128,19 @@ Player GetPlayer() {
   return AllPlayers().With([](const Players& players) { return players.current; });
 }
 
-bool SetClientPlayer(const Player& player) {
+bool SetClientPlayer(const Player& player, const std::function<void()>& before) {
   bool is_other = false;
   const bool plays = AllPlayers().With([&](Players& players) {
     players.client = player;
     players.client.client_renews_ticket = true;
     if (players.current.id == 0) {
-      is_other = SignIn(players, players.client);
+      is_other = SignIn(players, players.client, before);
     } else if (IsClientsPlayer(players)) {
       // Without the player's number, the client can't have a ticket of this player.
-      SignIn(players, {.id = players.current.id,
-                       .game_ticket = player.id != 0 ? player.game_ticket : std::nullopt,
-                       .client_renews_ticket = true});
+      const auto ticket = player.id != 0 ? player.game_ticket : std::nullopt;
+      SignIn(players,
+             {.id = players.current.id, .game_ticket = ticket, .client_renews_ticket = true},
+             before);
     } else {
       return false;
     }

@@ -52,8 +52,9 @@ void BeforeOtherPlayer(std::function<void(OrvaID leaving, const Player& next)> c
 void OnOtherPlayer(std::function<void()> call);
 
 /// Signs in the player of the platform's client, unless another player is signed in: then the
-/// answer is false. When this player is signed in already, the tickets are renewed.
-bool SetClientPlayer(const Player& player);
+/// answer is false. When this player is signed in already, the tickets are renewed. `before` is
+/// called when this is certain, but nobody can see a new player yet; it can't ask for the player.
+bool SetClientPlayer(const Player& player, const std::function<void()>& before = {});
 
 /// Takes new tickets for the player of the platform's client. True when that player is signed in;
 /// else the tickets are kept until this is so.

@@ -15,6 +15,7 @@
 #include "platform/replacement.h"
 #include "platform/text.h"
 #include "service/server_time.h"
+#include "tasks/stop.h"
 
 namespace pelmo {
 
@@ -52,7 +53,12 @@ void SyncNamesLater(const std::vector<platform::PathText>& files) {
     all.insert(all.end(), files.begin(), files.end());
     return all.size() == files.size();
   });
-  if (is_first) PostAsyncTask([] { platform::SyncNamesOf(waiting.Exchange({})); });
+  const auto sync = [] { platform::SyncNamesOf(waiting.Exchange({})); };
+  if (IsStopping()) {
+    sync();  // no worker will
+  } else if (is_first) {
+    PostAsyncTask(sync);
+  }
 }
 
 }  // namespace
@@ -244,10 +250,11 @@ bool OrvaStorageFile::Pimpl::MarkModified() {
   return true;
 }
 
-void OrvaStorageFile::Pimpl::CloseFile() {
+/// Writes appended bytes to the disk, and the time of the last write to the description.
+void OrvaStorageFile::Pimpl::StoreFile(bool close) {
   std::lock_guard lock(lock_);
   if (!file_.is_open()) return;
-  if ((has_appended_ && !file_.Sync()) || !file_.Close()) {
+  if ((has_appended_ && !file_.Sync()) || (close && !file_.Close())) {
     ORVA_LOG(kError, "[OrvaRemoteStorage][Close]write file failed, getlastError = {};",
              LastError());
   }
@@ -272,7 +279,11 @@ OrvaResult OrvaStorageFile::Pimpl::Post(Task request) {
     needs_worker = !std::exchange(requests.has_worker, true);
     return true;
   });
-  if (needs_worker) PostAsyncTask([self = shared_from_this()] { self->ServeRequests(); });
+  if (needs_worker && IsStopping()) {
+    ServeRequests();  // no worker will
+  } else if (needs_worker) {
+    PostAsyncTask([self = shared_from_this()] { self->ServeRequests(); });
+  }
   return taken ? kSuccess : kFailure;
 }
 
@@ -293,7 +304,7 @@ void OrvaStorageFile::Pimpl::ServeRequests() {
     CatchAll("[OrvaStorageFile]", next);
   }
   if (!is_closed()) return;
-  CloseFile();
+  StoreFile(true);
   const bool was_done =
       requests_.With([](Requests& requests) { return std::exchange(requests.done, true); });
   if (!was_done && !write_time_.empty()) SyncNamesLater({place_, folder_->DescriptionPath()});
@@ -370,6 +381,11 @@ void OrvaStorageFile::Pimpl::Release() {
 void OrvaStorageFile::Pimpl::Finish() {
   requests_.With([](Requests& requests) { requests.closed = true; });
   ServeRequests();
+}
+
+void OrvaStorageFile::Pimpl::WriteOut() {
+  ServeRequests();
+  StoreFile(false);
 }
 
 // ---- The game's interface ----------------------------------------------------------------------

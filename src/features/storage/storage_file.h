@@ -72,6 +72,8 @@ class OrvaStorageFile::Pimpl : public std::enable_shared_from_this<Pimpl> {
   /// Waits until all requests are served and the file is closed. A save that was created anew and
   /// never written keeps its old content.
   void Finish();
+  /// Does the same, but leaves the file open for the game.
+  void WriteOut();
 
  private:
   struct Requests {
@@ -96,7 +98,7 @@ class OrvaStorageFile::Pimpl : public std::enable_shared_from_this<Pimpl> {
   bool Replace(std::span<const std::byte> bytes);
   bool CopyStart(platform::File* target);
   bool MarkModified();
-  void CloseFile();
+  void StoreFile(bool close);
 
   const std::shared_ptr<StorageFolder> folder_;
   const OrvaBaseString name_;

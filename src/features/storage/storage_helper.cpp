@@ -49,6 +49,11 @@ bool Delete(const std::string& path) {
                    LastError(), path);
 }
 
+/// When to give up waiting for what is still under way: the whole library has a second to stop.
+std::chrono::steady_clock::time_point PatienceEnd() {
+  return std::chrono::steady_clock::now() + std::chrono::milliseconds(800);
+}
+
 /// Deletes a save with all files that it is stored in.
 OrvaResult DeleteFiles(const StorageFolder& folder, const StorageFileDescription& file) {
   const std::string path = folder.GetFileFullPath(file.Filename);
@@ -74,7 +79,10 @@ StorageHvbHelperImpl& StorageHvbHelperImpl::Instance() {
 
 StorageHvbHelperImpl::StorageHvbHelperImpl() {
   Async_task_mgr::Instance();  // created first so that it stops last
-  AtLibraryExit(ExitStep::kStopTasks, [this] { Shutdown(); });
+  AtLibraryExit(ExitStep::kStopTasks, [this] { AwaitFinishedCloses(PatienceEnd()); });
+  // The files stay open, since the game may still write them in a destructor of its own.
+  AtLibraryExit(ExitStep::kCloseServices,
+                [this] { ForEachAtOnce(files_.Get(), &OrvaStorageFile::Pimpl::WriteOut); });
 }
 
 // ---- Places ------------------------------------------------------------------------------------
@@ -97,10 +105,7 @@ std::string StorageHvbHelperImpl::FolderOf(OrvaID player) {
 
 std::string StorageHvbHelperImpl::GetStorageRootPath() {
   std::string root = PlayerFolder();
-  if (root.empty()) {
-    platform::SetLastError(platform::kPathNotFound);
-    return {};
-  }
+  if (root.empty()) return {};
   root += "\\cloud_storage\\";
   if (const uint64_t storage_id = Settings(CurrentGame()).storage_id; storage_id != 0) {
     if (partners_.finish_replacement != nullptr) partners_.finish_replacement(root, storage_id);
@@ -154,7 +159,10 @@ void StorageHvbHelperImpl::FinishClosed(const OrvaStorageFile::Pimpl& file) {
 std::shared_ptr<OrvaStorageFile::Pimpl> StorageHvbHelperImpl::OpenedFile(const OrvaBaseString& name,
                                                                          bool create) {
   const auto folder = is_shut_down_ ? nullptr : Folder();
-  if (!folder) return nullptr;
+  if (!folder) {
+    platform::SetLastError(platform::kNoError);  // the player may well have this save
+    return nullptr;
+  }
   auto file = std::make_shared<OrvaStorageFile::Pimpl>(folder, folder->NameOf(name));
   FinishClosed(*file);
   if (!(create ? file->Create() : file->Open())) return nullptr;
@@ -203,20 +211,24 @@ IOrvaFile* StorageHvbHelperImpl::CreateFile(const OrvaBaseString& name, OrvaResu
 }
 
 void StorageHvbHelperImpl::Shutdown() {
-  constexpr std::chrono::milliseconds kPatience{800};  // the whole library has a second to stop
-  const auto end = std::chrono::steady_clock::now() + kPatience;
+  const auto end = PatienceEnd();
   is_shut_down_ = true;
-  // All files are written at the same time, since the game waits for this.
+  ForEachAtOnce(files_.Exchange({}), &OrvaStorageFile::Pimpl::Finish);
+  AwaitFinishedCloses(end);
+}
+
+/// Handles all files at the same time, since the game waits for this.
+void StorageHvbHelperImpl::ForEachAtOnce(const Files& files,
+                                         void (OrvaStorageFile::Pimpl::*end)()) {
   std::vector<platform::Thread> writers;
-  for (const auto& file : files_.Exchange({})) {
+  for (const auto& file : files) {
     if (file->is_done()) continue;
-    const auto finish = [file] {
-      CatchAll("[StorageHvbHelper::Shutdown]", [&] { file->Finish(); });
+    const auto finish = [=] {
+      CatchAll("[StorageHvbHelper::ForEachAtOnce]", [&] { (*file.*end)(); });
     };
     if (!writers.emplace_back().Start(finish)) finish();
   }
   for (platform::Thread& writer : writers) writer.Join();
-  AwaitFinishedCloses(end);
 }
 
 // ---- Files by name -----------------------------------------------------------------------------
@@ -317,7 +329,7 @@ OrvaResult StorageHvbHelperImpl::RemoveFile(const OrvaBaseString& name) {
   ORVA_LOG(kTrace, "[OrvaRemoteStorage][StorageHvbHelper::RemoveFile]Param1 is a input Param, {}",
            name.text());
   const auto folder = Folder();
-  if (!folder) return kErrorFolderNotFound;
+  if (!folder) return kErrorFileDelete;  // the player may well have this save
   const std::string file_name = folder->NameOf(name);
   const auto file = folder->Find(file_name);
   if (!file) {

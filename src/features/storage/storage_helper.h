@@ -84,7 +84,7 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
   /// The path of the player's saves, which ends with a "\"; empty without a player. Creates the
   /// folder.
   std::string GetStorageRootPath();
-  /// The same folder. Null (last error `kPathNotFound`) without a player.
+  /// The same folder. Null without a player.
   std::shared_ptr<StorageFolder> Folder();
 
   /// Functions of the cloud features, which depend on this one. Without them, the operations that
@@ -143,6 +143,7 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
 
   std::shared_ptr<OrvaStorageFile::Pimpl> OpenedFile(const OrvaBaseString& name, bool create);
   void FinishClosed(const OrvaStorageFile::Pimpl& file);
+  static void ForEachAtOnce(const Files& files, void (OrvaStorageFile::Pimpl::*end)());
 
   CloudPartners partners_;  // set once, before the first operation
   Guarded<std::map<OrvaGameID, GameSettings>> games_;

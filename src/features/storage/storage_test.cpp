@@ -390,7 +390,10 @@ TEST_F(StorageTest, KeepsPlayersAndWorksApart) {
   helper_.ForgetPlayer();
   EXPECT_FALSE(helper_.IsFolderInUse());
   EXPECT_FALSE(Create("a"));
-  EXPECT_EQ(result_, kErrorFolderNotFound) << "nobody plays";
+  EXPECT_EQ(result_, kErrorCreateFileFailed) << "nobody plays";
+  EXPECT_FALSE(Open("a"));
+  EXPECT_EQ(result_, kErrorOpenFileFailed) << "a new player has no save; this one may have";
+  EXPECT_EQ(helper_.RemoveFile("a"), kErrorFileDelete);
   EXPECT_FALSE(helper_.ListFiles(std::make_unique<OrvaArray<OrvaBaseString>>().get()));
 
   SignIn(kPlayer + 1, Path("other"));

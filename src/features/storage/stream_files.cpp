@@ -6,6 +6,7 @@
 #include "orva/callback_mgr.h"
 #include "storage/storage_helper.h"
 #include "storage/stream_list.h"
+#include "tasks/stop.h"
 
 namespace pelmo {
 namespace {
@@ -37,7 +38,7 @@ std::unique_ptr<Event> NewStreamEvent(const std::string& user_data, OrvaResult r
 
 /// Checks whether the player can use stream files now.
 OrvaResult StorageHvbHelperImpl::CheckStreamFiles(const char* operation) {
-  if (is_shut_down_) return kFailure;
+  if (is_shut_down_ || IsStopping()) return kFailure;
   if (!IsCloudStorageEnabledForApp()) {
     return ORVA_FAIL(kErrorStorageOffForApp,
                      "[OrvaRemoteStorage][StorageHvbHelper::{}]IsCloudStorageEnabledForApp false",
