@@ -607,6 +607,44 @@ TEST_F(Saves, BehindLinksInTheGamesOwnFolderStayThere) {
   });
 }
 
+TEST_F(Saves, OnADiskThatIsNotPluggedInAreUploadedLater) {
+  const std::vector<std::string> all = {"slot1", "linked/slot2", "slot3"};
+  const fs::path disk = home_.folder() / "disk", unplugged = home_.folder() / "unplugged";
+  home_.Run([&](Platform& ada) {
+    ada.side().SetOnline(false);
+    EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncError);
+    EXPECT_EQ(ada.Play({"slot1=level 1", "linked/slot2=level 2", "slot3=level 3"}), "");
+  });
+  fs::create_directory(unplugged);
+  for (const char* name : {"linked", "slot3"}) {
+    const fs::path place = home_.folder() / std::to_string(ada_id) / std::to_string(kGame) /
+                           "cloud_storage/files" / name;
+    fs::rename(place, unplugged / name);
+    fs::create_symlink(disk / name, place);
+  }
+  home_.Run([](Platform& ada) {
+    EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncNeedUpload);
+    EXPECT_EQ(ada.Upload(), 0u);
+    EXPECT_EQ(ada.AfterGame(), 0u);
+  });
+  away_.Run([](Platform& ada) {
+    ada.Refresh();
+    EXPECT_EQ(ada.Play({"slot1", "slot1=away"}), "level 1\n");
+    EXPECT_EQ(ada.Upload(), 0u);
+  });
+  home_.Run([&](Platform& ada) {
+    ada.Refresh();
+    fs::rename(unplugged, disk);
+    EXPECT_EQ(ada.BeforeGame(), kSDKErrorSyncNeedUpload);
+    EXPECT_EQ(ada.Play(all), "away\nlevel 2\nlevel 3\n");
+    EXPECT_EQ(ada.Upload(), 0u);
+  });
+  away_.Run([&](Platform& ada) {
+    ada.Refresh();
+    EXPECT_EQ(ada.Play(all), "away\nlevel 2\nlevel 3\n");
+  });
+}
+
 TEST_F(Saves, OfACrashedGameWaitForTheirPlayer) {
   home_.Run([](Platform& ada) {
     EXPECT_EQ(ada.BeforeGame(), 0u);

@@ -21,8 +21,9 @@
 //     `SyncDlcInfoToGame`. A removal also updates the files of the other players, who shared the
 //     content. The library finds them when the players' folders differ in one of their last three
 //     names only, as "PLAYERS/700001/2000123/" and "PLAYERS/700002/2000123/" do.
-//  2. Call `SetDlcInfoJson` with the store's list. Games that have asked already get their list
-//     now.
+//  2. Call `SetDlcInfoJson` with the store's list, and only then `AddGame`: a game that asks
+//     earlier takes the installed content for the complete list. Games that have asked already get
+//     their list now.
 //  3. When the program's listener gets `ORVA_GT_INSTALL_DLC`, answer with
 //     `ORVA_TG_START_INSTALL_DLC_RESULT`, install the content, send `ORVA_TG_INSTALL_DLC_PROGRESS`
 //     meanwhile, and write the file. Then call `Initialize` again with `reload` 1, call

@@ -34,7 +34,7 @@ struct EventBase {
   virtual std::uint32_t GetEventId() const = 0;
 
   OrvaID player = 0;         // the player who was signed in; 0 in events that concern no player
-  OrvaGameID game = 0;       // the game of this process; 0 in events that concern no game
+  OrvaGameID game = 0;       // this process's game, or the one whose saves are carried; 0: none
   OrvaBaseString user_data;  // the text that the caller of the operation has passed
   OrvaResult result = static_cast<OrvaResult>(-1);
 };

@@ -4,7 +4,8 @@
 //   OrvaPlatformFactory()->LoginHelper()->AsyncPelmoLogin(0, "");
 //
 // When the platform's client runs, the library learns the player from it soon after the first
-// `OrvaFireEvents`, and everything that needs a player works; no event tells of that.
+// `OrvaFireEvents`, and everything that needs a player works; no event tells of that. The game's
+// command line and the platform's language ("orva/utils.h") are there from the same frame on.
 // `AsyncPelmoLogin` also signs the player in at the platform's web site, whose cookies and
 // addresses are available only then. Without the client, nobody is signed in before
 // `AsyncPelmoLogin`.

@@ -9,7 +9,7 @@
 // handler before the next `OrvaFireEvents` ("orva/callback_mgr.h"). Result 0 is success. The
 // platform keeps all prices; the library passes them on as they are. The library opens no page: the
 // game has to show the player the operator's page for paying, whose parameters are the `url_params`
-// of the order.
+// of the order. The library doesn't know the address of that page: ask the operator for it.
 //
 // `SendPayGoodsRequest` gives no order number by which a game could recognise the order later. A
 // game that delivers goods uses `SendPayGoodsListRequest`, which carries an order number of the

@@ -7,9 +7,9 @@
 //   saves->BeginSynchronize(true, false);
 //
 // A `StorageBeginSyncResult` then tells whether something is to be carried, and which way. Sign in
-// first. One thing goes on at a time: what is asked for meanwhile fails, and changes nothing. A
-// platform's program that starts beside running games calls `AddGame` for each of them first:
-// nobody else keeps a download from replacing saves under a game.
+// first. Each `IOrvaStorage` does one thing at a time: what it is asked for meanwhile fails, and
+// changes nothing. A platform's program that starts beside running games calls `AddGame` for each
+// of them first: nobody else keeps a download from replacing saves under a game.
 //
 // Operations without a result are always answered by their event, also when they are refused. How
 // it ended says its `code`, not its `result`.
@@ -116,7 +116,8 @@ class IOrvaStorage : public IOrvaComponent {
   /// True is answered by a `StorageListRecentVersionResult`.
   virtual bool AsyncListRecentStorages() = 0;
   /// Back to one of them; not while the game runs. True is answered by a
-  /// `StorageSyncSpecifiedVersionResult`.
+  /// `StorageSyncSpecifiedVersionResult`. Upload that version then (`SynSvrFromClient`): otherwise
+  /// the next check reports a conflict.
   virtual bool AsyncRevertStorageToVersion(const SpaceWorkVersionInfo& version) = 0;
 
   virtual void SetIsAutoSync(bool auto_sync) = 0;

@@ -142,7 +142,9 @@ class IOrvaSpaceWork : public IOrvaComponent {
 
   /// Uploads the changes; without any, fetches the work. Answered by a `SyncSpaceWorkResult`. But a
   /// mod is fetched by the platform's client, and no event tells of that: `GetSpaceWorkState` shows
-  /// when it is there.
+  /// when it is there. A work that was never listed or refreshed is taken for a mod.
+  ///
+  /// Within a minute of the last look at the servers, a download doesn't look for a newer version.
   ///
   /// Changes are kept until they have been uploaded. To drop them, and fetch the work instead,
   /// release the work and open it again.

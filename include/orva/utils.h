@@ -68,7 +68,8 @@ class IOrvaUtils {
 
   /// Finds the platform's words in a text of up to 16,383 bytes. The servers are asked, unless the
   /// word database has been fetched (`AsyncSetupDirtyWordsFilter` in "orva/platform_utils.h"). When
-  /// they can't be reached, the text counts as clean, unless the platform has chosen otherwise.
+  /// they can't be reached, or while nobody is signed in, the text counts as clean, unless the
+  /// platform has chosen otherwise.
   virtual OrvaResult DirtyWordsFilter(const OrvaBaseString& text, bool replace_sensitive,
                                       OrvaDirtyWordsResult* result) = 0;
 

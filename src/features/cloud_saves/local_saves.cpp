@@ -40,11 +40,13 @@ void SyncDescription(const StorageFolder& folder) {
   platform::SyncNamesOf({folder.DescriptionPath()});
 }
 
-/// Moves links to disks that are not plugged in. Copies lack the saves there, which would otherwise
-/// count as removed later.
+/// Moves links to disks that are not plugged in, where their names are free. The saves on such a
+/// disk can't be moved or copied themselves, and the game would no longer find them.
 bool MoveLostLinks(const std::string& from, const std::string& to) {
   return std::ranges::all_of(ReadFolderTree(from).lost_links, [&](const std::string& link) {
-    return Common::MoveFile(from + '\\' + link, to + '\\' + link);
+    const std::string path = link.empty() ? "" : '\\' + link;  // empty for the folder itself
+    return platform::GetFileInfo(to + path) || (Common::MoveFile(from + path, to + path) &&
+                                                platform::SyncNamesOf({from + path, to + path}));
   });
 }
 
@@ -80,6 +82,7 @@ bool MoveSaves(StorageFolder& from, StorageFolder& to) {
   });
   if (!are_known) return false;
   SyncDescription(to);
+  if (!MoveLostLinks(from.root() + "files", to.root() + "files")) return false;
   const std::string aside = from.root() + NameForNow() + "_replaced\\";
   std::set<std::string> gone;
   std::vector<platform::PathText> changed_names;
@@ -325,6 +328,8 @@ void LocalSaves::SetFilesToNormal(const FileStates& before, int64_t upload_time,
     for (auto& [name, file] : files) {
       const bool is_marked = file.Modify == "1" || file.is_unknown_elsewhere();
       if (file.NoUpload == "1" || !is_marked || has_changed(name)) continue;
+      // An upload leaves out saves on a disk that isn't plugged in.
+      if (!file.IsStreamFile && !Common::FileExists(Current()->GetFileFullPath(name))) continue;
       file.Modify = "0";
       for (StorageFileBlock& block : file.FileBlocks) block.Modify = false;
     }

@@ -678,6 +678,23 @@ TEST(LocalSavesTest, TellTheirSizeWhileTheirFolderChanges) {
   asker.join();
 }
 
+TEST(LocalSavesTest, DoNotGiveWayToALinkThatLeadsNowhere) {
+  RemoteStorageGameInfo info;
+  const std::string root = NewFolder("linked"), work = root + "/work/";
+  info.file_path = root + "/cloud_storage";
+  std::filesystem::create_directories(root + "/cloud_storage/files");
+  std::filesystem::create_directories(work + "files");
+  std::filesystem::create_symlink(root + "/unplugged", root + "/cloud_storage/files/slot");
+  ASSERT_TRUE(platform::ReplaceFile(work + "files/slot", "level 1"));
+  ASSERT_TRUE(StorageFolder(root + "/cloud_storage/").Change([](Descriptions& files) {
+    files["slot"].Filename = "slot";
+  }));
+  LocalSaves saves(info);
+  saves.UseWorkFolder(work);
+  EXPECT_TRUE(saves.CutFilesFromStorageToSpaceWork());
+  EXPECT_EQ(Common::ReadFileToString(work + "files/slot"), "level 1");
+}
+
 TEST(LocalSavesTest, StayMarkedWhenTheGameWritesAtTheEndOfAnUpload) {
   OrvaSDKGlobal::Instance().SetPlatformSystemState(kPlatformOffline);  // no server runs
   RemoteStorageGameInfo info;

@@ -3,10 +3,12 @@
 #include <google/protobuf/descriptor.h>
 #include <google/protobuf/message.h>
 
+#include <charconv>
 #include <map>
 #include <vector>
 
 #include "codec/json.h"
+#include "platform/text.h"
 
 namespace pelmo {
 namespace {
@@ -80,6 +82,12 @@ int32_t CartNumber(const Json::Value& object, const char* name) {
   const Json::Value* const member = FindJsonMember(object, name);
   if (member == nullptr) return 0;
   if (member->isBool()) return member->asBool();
+  if (member->isString()) {
+    const std::string text(platform::Trim(member->asString()));
+    int32_t number = 0;
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return number;
+  }
   const bool fits = member->isNumeric() && member->asDouble() > INT32_MIN - 1.0 &&
                     member->asDouble() < INT32_MAX + 1.0;
   return fits ? static_cast<int32_t>(member->asDouble()) : 0;

@@ -13,7 +13,7 @@ class Message;
 
 namespace pelmo {
 
-/// The member as a whole number; 0 when it is none.
+/// The member as a whole number, which may be decimal text; 0 when it is none.
 int32_t CartNumber(const Json::Value& object, const char* name);
 /// A text, or a number as text; empty for other values.
 std::string CartText(const Json::Value& value);

@@ -50,6 +50,15 @@ class PaymentTest : public testing::Test {
                                                   Payment().GetShoppingCartPrice(cart))
         .json.text();
   }
+  /// Orders one kind of goods.
+  Json::Value Buy(const std::string& product) {
+    const std::string cart = R"({"product_info_list": [{"game_id": 7, )" + product + "}]}";
+    const auto bought = Wait<BuyShoppingCartResponseInfo>(kBuyShoppingCartResponseInfo,
+                                                          Payment().BuyShoppingCart(cart.c_str()));
+    Json::Value answer;
+    EXPECT_TRUE(ParseJsonString(bought.json.text(), &answer));
+    return answer;
+  }
 
   const SandboxHost& host_ = SandboxHost::Instance();
 };
@@ -155,12 +164,7 @@ TEST_F(PaymentTest, PricesBuysAndCancelsACart) {
             std::string::npos);
 
   EXPECT_EQ(Payment().BuyShoppingCart(nullptr), 0u);
-  const auto bought = Wait<BuyShoppingCartResponseInfo>(
-      kBuyShoppingCartResponseInfo,
-      Payment().BuyShoppingCart(R"({"product_info_list": [{"game_id": 7, "product_id": 1002,
-          "product_num": 1, "gift_info_list": [{}]}]})"));
-  Json::Value answer;
-  ASSERT_TRUE(ParseJsonString(bought.json.text(), &answer));
+  const Json::Value answer = Buy(R"("product_id": 1002, "product_num": 1, "gift_info_list": [{}])");
   EXPECT_EQ(answer["result"], 0);
   const std::string page = answer["url_params"].asString(),
                     token = page.substr(9, page.find('&') - 9);
@@ -172,6 +176,22 @@ TEST_F(PaymentTest, PricesBuysAndCancelsACart) {
                                                   Payment().CancelShoppingCartOrder(order.c_str()))
             .json,
         R"({"result":)" + std::to_string(result) + R"(,"token_id":")" + token + "\"}");
+  }
+}
+
+TEST_F(PaymentTest, OrdersTheProductsOfACartOrNothing) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"("product_id": "1002", "product_num": " 2")", "1002x2"},
+      {R"("product_id": "4294967295", "product_num": 1)", "4294967295x1"},
+      {R"("product_id": "4294968298", "product_num": 1)", ""},  // 1002 in its low 32 bits
+      {R"("product_id": "sword", "product_num": 1)", ""},
+      {R"("product_id": 0, "product_num": 1)", ""},
+      {R"("product_num": 1)", ""}};
+  for (const auto& [product, goods] : cases) {
+    const Json::Value answer = Buy(product);
+    const std::string page = answer["url_params"].asString();
+    EXPECT_EQ(page.substr(page.rfind('=') + 1), goods) << product;
+    EXPECT_EQ(answer["result"] == 0, *goods != '\0') << product;
   }
 }
 

@@ -80,9 +80,10 @@ void FillPurchase(const Json::Value& cart, ::orva::BuyShoppingCartRequest* reque
   for (const Json::Value& item : CartList(cart, "product_info_list")) {
     ::orva::ShoppingCartProductInfo& product = *request->add_product_info_list();
     SetGame(item, &product);
-    if (FindJsonMember(item, "product_id") != nullptr) {
-      product.set_product_id(static_cast<uint32_t>(CartNumber(item, "product_id")));
-    }
+    const Json::Value* const id = FindJsonMember(item, "product_id");
+    const uint64_t number = id != nullptr ? CartId(*id) : 0;
+    // The request fails without this required field, and nothing is ordered.
+    if (number != 0 && number <= UINT32_MAX) product.set_product_id(static_cast<uint32_t>(number));
     if (FindJsonMember(item, "product_num") != nullptr) {
       product.set_product_num(CartNumber(item, "product_num"));
     }

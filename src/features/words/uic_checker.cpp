@@ -204,7 +204,7 @@ std::string MakeWordDatabase(const std::vector<std::string>& words) {
   for (const std::string& word : words) {
     std::string scrambled;
     for (const char16_t unit : Utf8ToWide(word)) {
-      UicScrambler::Instance().Append(unit, &scrambled);
+      UicScrambler::Instance().Append(Small(unit), &scrambled);
     }
     const auto length = static_cast<uint32_t>(scrambled.size() + 12);
     records += ByteWriter().U32(length).U32(0).Take() + scrambled + std::string(4, '\0');

@@ -30,8 +30,7 @@ class UicChecker {
   Encoding encoding_ = kAnsi;
 };
 
-/// Makes a database for `LoadDatabase`. Words are UTF-8, in small letters and simplified
-/// characters.
+/// Makes a database for `LoadDatabase`. Words are UTF-8, in simplified characters.
 std::string MakeWordDatabase(const std::vector<std::string>& words);
 
 }  // namespace pelmo

@@ -15,7 +15,8 @@ std::string Masked(const UicChecker& checker, std::string text) {
 
 TEST(UicChecker, FindsWordsInAllTheirForms) {
   UicChecker checker;
-  const std::string database = MakeWordDatabase({"badword", "龙虾", "乘马", "x1"});
+  const std::string database =
+      MakeWordDatabase({"badword", "龙虾", "乘马", "x1", "Mist", "MIST", "ÉCLAT"});
   ASSERT_EQ(checker.LoadDatabase(UicChecker::kUtf8, database), 0);
   const std::pair<std::string, std::string> cases[] = {
       {"a BadWord here", "a ******* here dirty"},
@@ -25,6 +26,8 @@ TEST(UicChecker, FindsWordsInAllTheirForms) {
       {"龍虾 and 龍 蝦", "** and *** dirty"},
       {"乗馬", "** dirty"},
       {"x 1 is x1", "*** is ** dirty"},
+      {"mist, Mist", "****, **** dirty"},
+      {"Éclat", "***** dirty"},
       {"badwor d😀", "********😀 dirty"},
       {"nothing 😀 \xFF of that kind 你好", "nothing 😀 \xFF of that kind 你好"},
       {"", "failed"},

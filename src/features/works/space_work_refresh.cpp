@@ -167,6 +167,8 @@ void SpaceWork::LoadItem(const ::orva::SpaceWorkItem& item) {
     record.accepted_version = item.version_id();
     const auto& creators = item.creator_orva_ids();
     record.editable = std::ranges::count(creators, orva_id_) > 0;
+    // A record that was requested without metadata has none, and says nothing about it.
+    if (!item.metadatas().empty()) record.metadata.clear();
     for (const auto& pair : item.metadatas()) record.metadata[pair.key()] = pair.value();
   });
 }

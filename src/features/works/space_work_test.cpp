@@ -87,6 +87,17 @@ TEST_F(Attributes, KeepTheLibrarysMetadataApart) {
   EXPECT_EQ(games[0], 10u);
 }
 
+TEST_F(Attributes, LoseTheMetadataThatANewerRecordLacks) {
+  SetMetadata("gone", "1");
+  item_.clear_metadatas();
+  OrvaBaseString value;
+  work_->LoadItem(item_);
+  EXPECT_EQ(work_->GetMetadata("gone", &value), kSuccess) << "the record came without metadata";
+  SetMetadata("colour", "red");
+  EXPECT_EQ(work_->GetMetadata("gone", &value), kFailure);
+  EXPECT_EQ(work_->GetMetadata("colour", &value), kSuccess);
+}
+
 TEST_F(Attributes, MergeIntoTheNextUpload) {
   SetMetadata("old", "1");
   SetMetadata("gone", "2");

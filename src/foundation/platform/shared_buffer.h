@@ -17,7 +17,7 @@ class SharedBuffer {
   SharedBuffer& operator=(const SharedBuffer&) = delete;
 
   std::span<std::byte> bytes() const { return bytes_; }
-  /// For this folder only.
+  /// Only for the source files beside this one, which pass the memory on to the program.
   int descriptor() const { return descriptor_; }
 
  private:

@@ -12,10 +12,10 @@
 int main(int argc, char** argv) {
   if (argc != 3) {
     std::fputs(
-        "usage: orva-words LIST FILE\n\nLIST has a word in each line, as UTF-8. Words are found in "
-        "all "
-        "their forms when\nthey stand there in small letters, simplified characters and without "
-        "spaces.\nThe key is the setting keys.words of \"orva.cfg\" beside this program.\n",
+        "usage: orva-words LIST FILE\n\n"
+        "LIST has a word in each line, as UTF-8. Words are found in all their forms when\n"
+        "they stand there in simplified characters and without spaces.\n"
+        "The key is the setting keys.words of \"orva.cfg\" beside this program.\n",
         stderr);
     return 2;
   }
