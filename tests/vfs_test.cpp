@@ -5,6 +5,7 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 
 #include <algorithm>
@@ -358,6 +359,7 @@ TEST_F(ArchivesTest, AreLeftAloneByACommandThatFails) {
   Write("elsewhere/f", "untouched");
   Write("ui.vfs.new", "untouched");
   std::filesystem::create_directory(Path("linked"));
+  mkfifo(Path("pipe").c_str(), 0600);
   std::filesystem::create_directory_symlink(Path("elsewhere"), Path("linked/sub"));
   const std::string command = "cd " + Word("") + " && " + kOrvaVfs;
   ASSERT_EQ(Shell(command + "pack ui ui.vfs --key secret").status, 0);
@@ -383,6 +385,7 @@ TEST_F(ArchivesTest, AreLeftAloneByACommandThatFails) {
       {"list ui.vfs", 1, "the key is wrong"},
       {"pack clash ui.vfs", 1, "another name differs in its case only"},
       {"pack . ui.vfs", 1, "the package would contain itself"},
+      {"pack ui pipe", 1, "pipe: a pipe or a device stands"},
       {"extract ui.vfs linked --key secret", 1, "sub: a link stands here"},
       {"extract hostile.vfs out", 1, "..: a path cannot hold this name"},
       {"extract ui.vfs out sub/g --key secret", 1, "sub/g: it does not exist"},

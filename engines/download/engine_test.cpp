@@ -331,7 +331,7 @@ TEST_F(DownloadEngine, SaysWhyItFailed) {
       {site_.Url("/web/leave?to=file:///etc/hosts"), "redirect", 1},
       {"http://127.0.0.1:1/", "refused", 7},
       {Url("x", 99), "cut", 18},
-      {Url("x", 200'000), "full", 10'112},
+      {Url("x", 2'000'000), "full", 10'112},
       {Url("x", 5), "no/folder", 10'003},
   };
   std::vector<uint32_t> tasks;
@@ -344,6 +344,22 @@ TEST_F(DownloadEngine, SaysWhyItFailed) {
     EXPECT_EQ(Read(name), error == 10'003 ? "" : "an older one");
   }
   EXPECT_EQ(Names().size(), std::size(cases) - 1) << "parts that nobody can go on with";
+}
+
+TEST_F(DownloadEngine, BeginsNothingThatDoesNotFit) {
+  const pelmo::HttpTestServer server;
+  const std::string most = "9000000000000000000";
+  const std::string whole =
+      server.Saying("HTTP/1.1 200 \r\nETag: \"tag\"\r\nContent-Length: " + most + "\r\n\r\n345");
+  EXPECT_EQ(reports_.Wait(Start(whole, "map")).error, 10'112U);
+  EXPECT_THAT(Names(), testing::IsEmpty());
+
+  std::ofstream(Path("map_orvapart")) << "123";
+  std::ofstream(Path("map_orvatag")) << "\"tag\"\n127.0.0.1:" << server.port() << "/say";
+  const std::string rest = server.Saying(
+      "HTTP/1.1 206 \r\nContent-Length: 3\r\nContent-Range: bytes 2-4/" + most + "\r\n\r\n345");
+  EXPECT_EQ(reports_.Wait(Start(rest, "map")).error, 10'112U);
+  EXPECT_EQ(Read("map_orvapart"), "12") << "it can go on once there is room";
 }
 
 TEST_F(DownloadEngine, TrustsNoStranger) {

@@ -31,6 +31,12 @@ PathText Beside(const PathText& place, const char* ending) {
   return PathText::AsSpelt(path);
 }
 
+bool HasRoomFor(uint64_t bytes, const File& file) {
+  if (bytes <= file.FreeRoom()) return true;
+  SetLastError(kDiskFull);
+  return false;
+}
+
 }  // namespace
 
 PartialFile::PartialFile(const std::string& place, std::string_view url)
@@ -54,10 +60,11 @@ void PartialFile::ForgetRest() {
   if (std::exchange(has_tag_, false)) DeleteFile(tag_);
 }
 
-bool PartialFile::Begin(const std::string& tag) {
+bool PartialFile::Begin(const std::string& tag, uint64_t coming) {
   auto file = File::Open(part_, Access::kWrite, Share::kRead, Disposition::kCreateAlways);
   if (!file) return false;
   file_ = std::move(*file);
+  if (!HasRoomFor(coming, file_)) return false;
   if (tag.empty()) {
     ForgetRest();
     return true;
@@ -67,14 +74,14 @@ bool PartialFile::Begin(const std::string& tag) {
   return note && note->Write(tag + "\n" + address_);
 }
 
-bool PartialFile::GoOn(uint64_t size) {
+bool PartialFile::GoOn(uint64_t size, uint64_t coming) {
   auto file = File::Open(part_, Access::kWrite, Share::kRead, Disposition::kOpenExisting);
   if (!file) return false;
   if (file->Size() < size) {  // another process has begun the file anew
     SetLastError(kFileNotFound);
     return false;
   }
-  if (!file->Truncate(size)) return false;
+  if (!file->Truncate(size) || !HasRoomFor(coming, *file)) return false;
   file_ = std::move(*file);
   file_.Seek(size);
   return true;

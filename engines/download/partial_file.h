@@ -32,10 +32,13 @@ class PartialFile {
 
   // These answer false with the reason in the system's last error.
 
+  // `coming` is the number of bytes that the server will send, or 0 when it isn't known. When the
+  // disk has no room for them, the reason is `kDiskFull`.
+
   /// Begins with an empty file. Without a tag no later attempt can continue it.
-  bool Begin(const std::string& tag);
+  bool Begin(const std::string& tag, uint64_t coming);
   /// Continues the part at `size`. `kFileNotFound` also when the part has become shorter.
-  bool GoOn(uint64_t size);
+  bool GoOn(uint64_t size, uint64_t coming);
   bool Write(std::string_view bytes) { return file_.Write(bytes); }
   bool TakePlace();
 

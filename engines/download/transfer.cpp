@@ -161,7 +161,9 @@ bool Transfer::OpenFile() {
   constexpr long kPartOfFile = 206;
   constexpr uint64_t kWorthGoingOn = 1 << 20;
   if (status() == kPartOfFile) {
-    return begin_ != 0 && !IsRestRefused() && Check(file_.GoOn(begin_));
+    if (begin_ == 0 || IsRestRefused()) return false;
+    const uint64_t end = std::max({begin_, total(), WholeSize(Header("Content-Range"))});
+    return Check(file_.GoOn(begin_, end - begin_));
   }
   if (status() >= kFirstRedirect) return false;
 
@@ -169,7 +171,7 @@ bool Transfer::OpenFile() {
   std::string tag = Header("ETag");
   const bool is_strong = tag.starts_with('"');  // W/"..." may stand for other bytes as well
   if (!is_strong || (total() != 0 && total() < kWorthGoingOn)) tag.clear();
-  return Check(file_.Begin(tag));
+  return Check(file_.Begin(tag, total()));
 }
 
 bool Transfer::Check(bool file_operation) {
@@ -211,6 +213,11 @@ Transfer::Outcome Transfer::EndRequest(CURLcode code) {
   const bool is_whole = code == CURLE_OK && FinishFile();
   std::lock_guard lock(lock_);
   if (is_abandoned_) return {.error = CURLE_ABORTED_BY_CALLBACK};
+  // A download that has filled the disk must free it again, or the player's saves can't be written.
+  // The file isn't open when the rest of a part was refused before it began: that part is kept.
+  if (file_.is_open() && file_error_ == Vandu::kFileErrors + platform::kDiskFull) {
+    file_.ForgetRest();
+  }
   file_.Close();
   if (is_whole) return {};
   // Another process that downloads the same file may have completed it meanwhile.

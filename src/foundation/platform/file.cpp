@@ -1,6 +1,7 @@
 #include "platform/file.h"
 
 #include <fcntl.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -152,6 +153,12 @@ std::optional<uint64_t> File::Size() const {
   if (fstat(descriptor_, &status) == 0) return static_cast<uint64_t>(status.st_size);
   FailWith();
   return std::nullopt;
+}
+
+uint64_t File::FreeRoom() const {
+  struct statvfs disk;
+  if (fstatvfs(descriptor_, &disk) != 0 || disk.f_blocks == 0) return UINT64_MAX;
+  return uint64_t{disk.f_bavail} * disk.f_frsize;
 }
 
 std::optional<uint64_t> File::NamedSize() const {

@@ -104,6 +104,9 @@ class File {
   void Seek(uint64_t offset) { position_ = offset; }  // beyond the end is allowed
   uint64_t Position() const { return position_; }
   std::optional<uint64_t> Size() const;
+  /// How many more bytes fit on the file's disk. Some file systems don't tell: the answer is the
+  /// largest number then.
+  uint64_t FreeRoom() const;
   bool Truncate(uint64_t size);
   /// Sets the time of this very file, even when another file has its name by now.
   bool SetWriteTime(int64_t write_time);

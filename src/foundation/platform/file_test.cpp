@@ -201,7 +201,11 @@ TEST_F(FileTest, IsReplacedInOneStep) {
   EXPECT_TRUE(ReplaceFile(Path("link"), "through the link"));
   EXPECT_EQ(ReadWholeFile(path), "through the link");
   EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0640));
-  EXPECT_EQ(ListFolder(folder_)->size(), 2u) << "something was left behind";
+  mkfifo(Path("pipe").c_str(), 0600);
+  std::filesystem::create_symlink("pipe", Path("to pipe"));
+  EXPECT_FALSE(ReplaceFile(Path("to pipe"), "no file"));
+  EXPECT_TRUE(std::filesystem::is_fifo(Path("pipe")));
+  EXPECT_EQ(ListFolder(folder_)->size(), 4u) << "something was left behind";
 }
 
 TEST_F(FileTest, SurvivesAFullDisk) {

@@ -98,7 +98,8 @@ Replacement::~Replacement() {
 bool Replacement::TakePlace() {
   const std::string path = SystemPath(path_);
   struct stat old;
-  const bool replaces = lstat(place_.c_str(), &old) == 0 && S_ISREG(old.st_mode);
+  const bool exists = lstat(place_.c_str(), &old) == 0, replaces = exists && S_ISREG(old.st_mode);
+  if (exists && !replaces && !S_ISLNK(old.st_mode)) return FailWith(EACCES);
   has_taken_place_ =
       (!replaces || TakeOver(path.c_str(), old)) && rename(path.c_str(), place_.c_str()) == 0;
   return has_taken_place_ || FailWith();

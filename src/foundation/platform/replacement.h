@@ -32,7 +32,8 @@ class Replacement {
 
   /// Where to make the file. Nobody else uses the name.
   const PathText& path() const { return path_; }
-  /// The new file gets the rights of the old one, and always a later write time.
+  /// The new file gets the rights of the old one, and always a later write time. A pipe, a device
+  /// or a folder isn't replaced: `kAccessDenied`.
   bool TakePlace();
 
  private:

@@ -29,6 +29,8 @@ namespace {
 using platform::Utf8ToWide;
 using platform::WideToUtf8;
 
+constexpr std::string_view kNoFileThere = "a pipe or a device stands where the file should go";
+
 enum ExitStatus { kDone = 0, kFailed = 1, kWrongUsage = 2 };
 
 // Ways out
@@ -194,7 +196,9 @@ class Tool {
 
   ExitStatus Pack(const std::string& folder, const std::string& file) {
     if (platform::FileExists(folder)) Refuse(folder, ReasonText(kErrorNotAFolder));
-    if (platform::DirectoryExists(file)) Refuse(file, "a folder stands in its place");
+    const auto old = platform::GetFileInfo(file);
+    if (old && old->is_folder()) Refuse(file, "a folder stands in its place");
+    if (old && old->is_special) Refuse(file, kNoFileThere);
     const std::u16string place = PlaceOf(file);
     if (VFS_IsSameOrSubPath(PlaceOf(folder), place)) {
       Refuse(file, "the package would contain itself; put it outside of the folder");
@@ -372,6 +376,7 @@ class Tool {
     const auto there = platform::GetFileInfo(path);
     if (!entry.is_folder()) {
       if (there && there->is_folder()) Refuse(entry, "a folder stands where a file should go");
+      if (there && there->is_special) Refuse(entry, kNoFileThere);
       return PutFileOnDisk(entry, path, there ? there->name : "");
     }
     if (!there && !platform::CreateFolder(path)) Refuse(entry, ReasonText(kErrorCreate));
