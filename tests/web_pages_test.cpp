@@ -155,6 +155,7 @@ class Game : public testing::Test, public WebRender::IXBlinkWebBrowserEvent {
 TEST_F(Game, ShowsAPageThatIsClickedAndTypedInto) {
   Open(web + "/web/shop.html");
   EXPECT_TRUE(page_->AddJsEventListener(u"buy"));
+  EXPECT_TRUE(page_->AddJsEventListener(u"rings"));
   ASSERT_TRUE(WaitFor("loaded /web/shop.html"));
   EXPECT_TRUE(WaitFor("title Shop"));
   ASSERT_TRUE(WaitUntil([&] { return frames_ > 0 && width_ == 640 && height_ == 480; }));
@@ -168,6 +169,7 @@ TEST_F(Game, ShowsAPageThatIsClickedAndTypedInto) {
   Type(0xE5, u"你😀");
   Type(0x0D, u"\r");
   ASSERT_TRUE(WaitFor("buy {\"owner\":\"A你😀\"}"));
+  EXPECT_TRUE(WaitFor("rings once")) << "no film or sound plays";
   page_->ExecuteScriptEvent(u"bought", u"It is \"yours\"!");
   const std::vector<uint32_t> before = Pixels();
   EXPECT_TRUE(WaitUntil([&] { return pixels_ != before; })) << "the page thanks";

@@ -158,7 +158,7 @@ void SendFailure(WebKitWebView* view, const char* address, const char* error) {
 
 /// Whether the page is drawn by another program.
 bool IsPicture(WebKitWebView* view) {
-  return GTK_IS_OFFSCREEN_WINDOW(gtk_widget_get_toplevel(GTK_WIDGET(view)));
+  return g_object_get_data(G_OBJECT(view), "picture") != nullptr;
 }
 
 /// Asks the page something that any page answers at once unless it hangs.

@@ -357,7 +357,8 @@ void TurnFeaturesOff(GtkWidget* page) {
       "DataListElement",  // opens the proposals for a field in a corner of the player's screen
       "InputTypeDate",    // a click into the field makes the browser use memory that it has freed
       "InputTypeDateTimeLocal",
-      "MediaDevices"};  // a page that asks for the camera never gets an answer
+      "MediaControlsContextMenus",  // a film's menu opens on the player's screen
+      "MediaDevices"};              // a page that asks for the camera never gets an answer
   WebKitSettings* settings = webkit_web_view_get_settings(WEBKIT_WEB_VIEW(page));
   WebKitFeatureList* features = webkit_settings_get_all_features();
   for (gsize i = 0; i < webkit_feature_list_get_length(features); ++i) {
@@ -367,6 +368,27 @@ void TurnFeaturesOff(GtkWidget* page) {
     }
   }
   webkit_feature_list_unref(features);
+}
+
+/// Makes a window that paints without a screen. It has all methods of a `GtkOffscreenWindow`, but
+/// isn't one: the browser plays no film and no sound while a page is in a window of that class.
+GtkWidget* NewHiddenWindow() {
+  constexpr auto kTakeMethods = +[](gpointer hidden, gpointer) {
+    gpointer offscreen = g_type_class_ref(GTK_TYPE_OFFSCREEN_WINDOW);
+    GTK_CONTAINER_CLASS(hidden)->check_resize = GTK_CONTAINER_CLASS(offscreen)->check_resize;
+    GtkWidgetClass* to = GTK_WIDGET_CLASS(hidden);
+    const GtkWidgetClass* from = GTK_WIDGET_CLASS(offscreen);
+    to->realize = from->realize;
+    to->show = from->show;
+    to->hide = from->hide;
+    to->get_preferred_width = from->get_preferred_width;
+    to->get_preferred_height = from->get_preferred_height;
+    to->size_allocate = from->size_allocate;
+  };
+  static const GType type =
+      g_type_register_static_simple(GTK_TYPE_WINDOW, "OrvaHiddenWindow", sizeof(GtkWindowClass),
+                                    kTakeMethods, sizeof(GtkWindow), nullptr, GTypeFlags{});
+  return GTK_WIDGET(g_object_new(type, nullptr));
 }
 
 void HideScrollBars(GtkWidget* page) {
@@ -388,7 +410,7 @@ const std::map<std::string, void (*)(GtkWidget*, const Json::Value&)> kPictureCo
     {"refresh", Refresh}};
 
 GtkWidget* NewPicturePage(unsigned control, bool has_scroll_bars) {
-  GtkWidget* window = gtk_offscreen_window_new();
+  GtkWidget* window = NewHiddenWindow();
   GtkWidget* page = NewPage(control);
   g_object_set_data_full(G_OBJECT(page), "picture", new Picture{control},
                          [](gpointer picture) { delete static_cast<Picture*>(picture); });

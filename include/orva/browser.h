@@ -132,7 +132,7 @@ class IOrvaBrowserRender : public IOrvaComponent {
                                          std::uint32_t content_offset_y,
                                          std::uint32_t content_window_width,
                                          std::uint32_t content_window_height) = 0;
-  /// A page that is not active draws nothing.
+  /// A page that is not active draws nothing. Its films and sounds go on.
   virtual void SetBrowserActive(bool active) = 0;
   virtual void GoBack() = 0;
   virtual void GoForward() = 0;
