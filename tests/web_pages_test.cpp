@@ -242,6 +242,13 @@ TEST_F(Game, RefusesWhatAPageMayNotHave) {
   page_->HandleWindowMessage(0x202, 0, kBesideIt, 0);
 }
 
+TEST_F(Game, ShowsInThePageWhatAClickOpensInANewWindow) {
+  Open(web + "/web/greedy.html");
+  ASSERT_TRUE(WaitFor("loaded /web/greedy.html"));
+  Click(60, 275);
+  EXPECT_TRUE(WaitFor("loaded /web/shop.html?owner=Anna"));
+}
+
 TEST_F(Game, LeavesAPageWhoseScriptNeverEnds) {
   const std::u16string shop = Utf8ToWide(web + "/web/shop.html");
   Open(web + "/web/shop.html");

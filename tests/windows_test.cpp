@@ -201,6 +201,7 @@ TEST_F(LoginWindow, TakesNoAnswerOfThePageBefore) {
   EXPECT_TRUE(result_->cancel);
 }
 
+// The page also moves by itself, which must not look as if it used the key.
 TEST_F(LoginWindow, LeavesEscapeToAQuestionOfItsPage) {
   Open(web + "/web/index.html");
   ASSERT_TRUE(Act("Sign in to Pelmo", "true"));
@@ -209,12 +210,29 @@ TEST_F(LoginWindow, LeavesEscapeToAQuestionOfItsPage) {
           u"document.body.innerHTML = '<dialog>Really?</dialog>';"
           u"const question = document.querySelector('dialog');"
           u"question.onclose = () => { document.title = 'Answered'; };"
-          u"question.showModal(); document.title = 'A question'");
+          u"question.showModal(); document.title = 'A question';"
+          u"setInterval(() => { document.body.dataset.time = Date.now(); }, 20)");
   ASSERT_TRUE(Act("A question", Keys("key Escape")));
   ASSERT_TRUE(Act("Answered", "true"));
   EXPECT_FALSE(HasAnswered());
   ASSERT_TRUE(Act("Answered", Keys("key Escape"), [&] { return HasAnswered(); }));
   EXPECT_TRUE(result_->cancel);
+}
+
+TEST_F(LoginWindow, GivesThePlayerTimeToSayWhetherToLeaveItsPage) {
+  Open(web + "/web/index.html");
+  ASSERT_TRUE(Act("Sign in to Pelmo", "true"));
+  auto* page = Find<Vandu::IXBlinkWebBrowser>(u"login_page");
+  page->ExecuteJS(
+      u"onbeforeunload = event => event.preventDefault();"
+      u"document.title = 'A letter'");
+  ASSERT_TRUE(Act("A letter", Keys("type A")));
+  ASSERT_TRUE(page->Navigate(Utf8ToWide(web + "/web/shop.html").c_str()));
+  // A page that hangs is ended within ten seconds.
+  ASSERT_TRUE(Act("A letter", "sleep 11; xdotool key Escape"));
+  page->ExecuteJS(u"document.title += ' that is still there'");
+  EXPECT_TRUE(
+      Act("A letter that is still there", Keys("key Escape"), [&] { return HasAnswered(); }));
 }
 
 TEST(AccountSwitchWindow, KeepsItsSizeWhateverThePlayerIsCalled) {

@@ -8,15 +8,31 @@ namespace {
 constexpr const char* kWorld = "orva-escape";
 
 /// Many pages close a list or a dialog of their own with Escape without marking the key as handled.
-/// So this script also watches whether the page changes after the key.
+/// So this script also watches whether the page changes after the key. What changes while the page
+/// handles the key has surely to do with it. Of what changes soon after, the parts that still
+/// change a second later don't count: they move by themselves.
 constexpr const char* kWatchPage = R"(
   addEventListener('keydown', event => {
     if (event.key !== 'Escape') return;
     globalThis.usesEscape = new Promise(resolve => {
-      const changes = new MutationObserver(() => resolve(true));
+      const soon = new Set, late = new Set;
+      let changed = soon;
+      const changes = new MutationObserver(records => {
+        if (event.eventPhase !== Event.NONE) resolve(true);
+        for (const record of records) changed.add(record.target);
+      });
       changes.observe(document,
                       {subtree: true, childList: true, attributes: true, characterData: true});
-      setTimeout(() => { changes.disconnect(); resolve(false); }, 100);
+      const end = () => {
+        changes.disconnect();
+        resolve([...soon].some(part => !late.has(part)));
+      };
+      setTimeout(() => {
+        if (soon.size === 0) return end();
+        changed = new Set;
+        setTimeout(() => { changed = late; }, 400);
+        setTimeout(end, 900);
+      }, 100);
     });
   }, true);
 )";

@@ -82,6 +82,7 @@ struct Page {
   bool has_started = false;  // the load that was ordered; until then, events are about others
   bool has_shown = false;    // the process has shown a page, which may hang
   bool is_silent = false;    // the page hasn't answered yet
+  bool is_asking = false;    // the player hadn't answered the page when `Watch` last looked
   unsigned watch = 0;        // runs while a page that hangs could prevent the load
 };
 
@@ -127,6 +128,7 @@ void OnLoad(WebKitWebView* view, WebKitLoadEvent load, gpointer) {
   Page& page = StateOf(view);
   if (load == WEBKIT_LOAD_COMMITTED) {
     page.has_shown = true;
+    g_object_set_data(G_OBJECT(view), "new-window", nullptr);  // opened by the page before
     if (page.has_started) page.AwaitNothing();
   }
   if (load == WEBKIT_LOAD_STARTED) {
@@ -172,6 +174,18 @@ void Ask(WebKitWebView* view) {
                                               nullptr);
 }
 
+/// Whether the page waits for an answer of the player, for instance whether to leave it. The
+/// browser shows such questions as visible widgets inside the page, or as modal windows.
+bool AsksPlayer(WebKitWebView* view) {
+  bool is_asked = false;
+  const auto on_child = +[](GtkWidget* child, gpointer found) {
+    if (gtk_widget_get_visible(child)) *static_cast<bool*>(found) = true;
+  };
+  gtk_container_forall(GTK_CONTAINER(view), on_child, &is_asked);
+  auto* window = GTK_WINDOW(gtk_widget_get_toplevel(GTK_WIDGET(view)));
+  return is_asked || gtk_window_group_get_current_grab(gtk_window_get_group(window)) != nullptr;
+}
+
 /// Ends the process of a page that hangs, such as one whose script never ends, and repeats the
 /// order to leave the page. The browser would wait for ever.
 gboolean Watch(gpointer widget) {
@@ -179,12 +193,16 @@ gboolean Watch(gpointer widget) {
   Page& page = StateOf(view);
   const bool is_closed = !gtk_widget_is_toplevel(gtk_widget_get_toplevel(GTK_WIDGET(view)));
   const bool is_awaited = !is_closed && page.order && webkit_web_view_is_loading(view);
-  if (is_awaited && !page.is_silent) {
+  // After the answer of the player, the page has its full time again.
+  const bool was_asking = std::exchange(page.is_asking, is_awaited && AsksPlayer(view));
+  if (page.is_asking || (is_awaited && page.is_silent && was_asking)) return G_SOURCE_CONTINUE;
+  // A page that answers, but begins no load, is one that the player has decided not to leave.
+  if (is_awaited && !page.is_silent && page.has_started) {
     Ask(view);
     return G_SOURCE_CONTINUE;
   }
   page.watch = 0;
-  if (is_awaited) {
+  if (is_awaited && page.is_silent) {
     const std::function<void()> order = page.order;
     webkit_web_view_terminate_web_process(view);
     order();
@@ -297,12 +315,34 @@ void OnCrash(WebKitWebView* view, WebKitWebProcessTerminationReason reason, gpoi
   LoadAgainLater(view);
 }
 
-/// Opens links that ask for a new window in the same one.
-GtkWidget* OnNewWindow(WebKitWebView* view, WebKitNavigationAction* action, gpointer) {
-  if (webkit_navigation_action_get_navigation_type(action) == WEBKIT_NAVIGATION_TYPE_LINK_CLICKED) {
-    webkit_web_view_load_request(view, webkit_navigation_action_get_request(action));
+/// Loads into `view` what its page wants to load into the window that it has opened.
+gboolean OnLoadInNewWindow(WebKitWebView*, WebKitPolicyDecision* decision,
+                           WebKitPolicyDecisionType type, gpointer view) {
+  if (type != WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION) return FALSE;
+  WebKitURIRequest* request =
+      webkit_navigation_action_get_request(webkit_navigation_policy_decision_get_navigation_action(
+          WEBKIT_NAVIGATION_POLICY_DECISION(decision)));
+  if (g_str_has_prefix(webkit_uri_request_get_uri(request), "about:")) return FALSE;
+  webkit_policy_decision_ignore(decision);
+  webkit_web_view_load_request(WEBKIT_WEB_VIEW(view), request);
+  return TRUE;
+}
+
+/// Opens in the same page what asks for a new window. The page gets a window that nobody sees,
+/// since it may send a form there, or set the address only later. The browser itself refuses new
+/// windows that don't follow a click or a key of the player.
+GtkWidget* OnNewWindow(WebKitWebView* view, WebKitNavigationAction*, gpointer) {
+  auto* window = GTK_WIDGET(g_object_new(WEBKIT_TYPE_WEB_VIEW, "related-view", view, nullptr));
+  g_signal_connect(window, "decide-policy", G_CALLBACK(OnLoadInNewWindow), view);
+  // The player could neither see these questions nor answer them.
+  for (const char* question : {"script-dialog", "print"}) {
+    g_signal_connect(window, question, G_CALLBACK(+[]() -> gboolean { return TRUE; }), nullptr);
   }
-  return nullptr;
+  g_object_set_data_full(G_OBJECT(view), "new-window", g_object_ref_sink(window), [](gpointer old) {
+    gtk_widget_destroy(GTK_WIDGET(old));
+    g_object_unref(old);
+  });
+  return window;
 }
 
 /// Cancels downloads of pages: a file could replace one of the player's.

@@ -85,12 +85,15 @@ void FitOnScreen(Json::Value* command) {
   (*command)["height"] = std::min((*command)["height"].asInt(), area.height - kTitle);
 }
 
-/// Closes what the page in a window asks the player, as the player would.
+/// Closes what the page in a window asks the player, as the player would. A dialog, such as the one
+/// about printing, may have opened another one, which must be closed before it.
 void CloseDialogs(GtkWindow* window) {
   GList* all = gtk_window_list_toplevels();
   for (GList* item = all; item != nullptr; item = item->next) {
     auto* dialog = GTK_WINDOW(item->data);
-    if (gtk_window_get_transient_for(dialog) == window) gtk_window_close(dialog);
+    if (gtk_window_get_transient_for(dialog) != window) continue;
+    CloseDialogs(dialog);
+    gtk_window_close(dialog);
   }
   g_list_free(all);
 }
