@@ -109,8 +109,11 @@ TEST(Saves, CanBeWrittenInTheDestructorsOfTheGame) {
   ChildProcess game([](const auto&) {
     static IOrvaFile* open = nullptr;
     std::atexit([] {
-      const bool saved = Save("at the end", "one") && SaveLater("later", "two") &&
-                         open->Write("three", 5, nullptr) == 5;
+      OrvaID player;
+      const bool saved =
+          OrvaPlatformFactory()->LoginHelper()->GetLoggedUserID(&player) == kSuccess &&
+          Save("at the end", "one") && SaveLater("later", "two") &&
+          open->Write("three", 5, nullptr) == 5;
       if (!saved) _exit(2);
     });
     if (!StartGame()) return 100;

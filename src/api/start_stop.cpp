@@ -137,6 +137,8 @@ void StopServices() {
   OverlayLink::Instance().Stop();
   StopPlatformLink();
   Async_task_mgr::Instance().Finalize();
+  // A game that ends without this function still has a player, and saves, in its destructors.
+  CommonInfo::Instance().SetLongValue(LongKey::kPlayer, 0);
   Qos::Instance().Stop();
   ServiceInvoke::ServiceUninit();
 }

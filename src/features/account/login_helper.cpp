@@ -14,7 +14,7 @@ namespace pelmo {
 OrvaResult OrvaLoginHelperImpl::GetLoggedUserID(OrvaID* orva_id) {
   ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]GetLoggedUserID");
   const OrvaID player = CurrentPlayer();
-  if (player == 0 || IsStopping()) return kFailure;
+  if (player == 0) return kFailure;
   if (orva_id == nullptr) return kErrorInvalidParam;
   *orva_id = player;
   return kSuccess;
@@ -23,7 +23,7 @@ OrvaResult OrvaLoginHelperImpl::GetLoggedUserID(OrvaID* orva_id) {
 OrvaResult OrvaLoginHelperImpl::GetLoggedUserInfo(OrvaLoggedUserInfo* info) {
   ORVA_LOG(kTrace, "[OrvaLoginHelperImpl]GetLoggedUserInfo");
   const Player player = GetPlayer();
-  if (player.id == 0 || IsStopping()) return kFailure;
+  if (player.id == 0 || CurrentPlayer() == 0) return kFailure;
   if (info == nullptr) return kErrorInvalidParam;
   *info = {player.id, player.name, player.picture_url};
   return kSuccess;

@@ -386,6 +386,7 @@ void OrvaStorageFile::Pimpl::Finish() {
 void OrvaStorageFile::Pimpl::WriteOut() {
   ServeRequests();
   StoreFile(false);
+  if (!write_time_.empty()) SyncNamesLater({place_, folder_->DescriptionPath()});
 }
 
 // ---- The game's interface ----------------------------------------------------------------------
