@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/redact.h"
 #include "download/download_pipe_proxy.h"
+#include "orva/download.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 #include "tasks/task.h"
 #include "works/download_run.h"
@@ -99,7 +100,8 @@ void DownloadRun::OnResult(const GameMessage& package) {
     ORVA_LOG(kTrace, "[SpaceWork]Download one file failed with {}", result.result());
     NoteFailedFile(result.result(), result.remote_url());
   }
-  GoOn(state);
+  // On a full disk, further attempts would fetch files that don't fit again and again.
+  GoOn(result.result() == kDownloadDiskFull ? FileRequests::State::kFailed : state);
 }
 
 void DownloadRun::NoteFailedFile(uint32_t error, const std::string& url) {

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <fstream>
@@ -205,7 +206,13 @@ TEST_F(FileTest, IsReplacedInOneStep) {
   std::filesystem::create_symlink("pipe", Path("to pipe"));
   EXPECT_FALSE(ReplaceFile(Path("to pipe"), "no file"));
   EXPECT_TRUE(std::filesystem::is_fifo(Path("pipe")));
-  EXPECT_EQ(ListFolder(folder_)->size(), 4u) << "something was left behind";
+  int nameless[2];
+  ASSERT_EQ(pipe(nameless), 0);
+  std::filesystem::create_symlink("/proc/self/fd/" + std::to_string(nameless[1]), Path("stdout"));
+  EXPECT_FALSE(ReplaceFile(Path("stdout"), "no file"));
+  EXPECT_TRUE(std::filesystem::is_symlink(Path("stdout")));
+  for (const int end : nameless) close(end);
+  EXPECT_EQ(ListFolder(folder_)->size(), 5u) << "something was left behind";
 }
 
 TEST_F(FileTest, SurvivesAFullDisk) {

@@ -106,6 +106,9 @@ bool Replacement::TakePlace() {
 }
 
 bool ReplaceFile(const PathText& path, std::string_view bytes) {
+  // `RealPath` doesn't find the nameless pipe behind a link such as /dev/stdout.
+  struct stat old;
+  if (stat(SystemPath(path).c_str(), &old) == 0 && !S_ISREG(old.st_mode)) return FailWith(EACCES);
   // A link stays, and the file behind it is replaced. A file that this user may not write is not
   // replaced either.
   const PathText place = PathText::AsSpelt(RealPath(path));
