@@ -268,8 +268,10 @@ TEST_F(KilledSaves, AreWholeWheneverTheyWereReportedWritten) {
     for (const auto& game : games) {
       ASSERT_TRUE(game->IsContent()) << "seed " << seed << ", round " << round;
     }
+    // Longer and longer, since a slow disk may need more time for the first save.
+    const int longest_life = std::max(20'000, 200 * round);
     for (const auto& game : games) {
-      std::this_thread::sleep_for(std::chrono::microseconds(random() % 20'000));
+      std::this_thread::sleep_for(std::chrono::microseconds(random() % longest_life));
       game->Kill(&versions);
     }
   }
