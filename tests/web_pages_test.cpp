@@ -256,7 +256,7 @@ TEST_F(Game, LeavesAPageWhoseScriptNeverEnds) {
     ASSERT_TRUE(WaitFor("loaded /web/shop.html"));
     page_->Navigate(Utf8ToWide(web + "/web/greedy.html").c_str());
     ASSERT_TRUE(WaitFor("loaded /web/greedy.html"));
-    page_->ExecuteScriptEvent(u"time", u"all");
+    page_->ExecuteScriptEvent(u"time", goes_back ? u"all" : u"when it is left");
     TakeEvents();
     goes_back ? page_->GoBack() : static_cast<void>(page_->Navigate(shop.c_str()));
   }

@@ -201,7 +201,7 @@ TEST_F(LoginWindow, TakesNoAnswerOfThePageBefore) {
   EXPECT_TRUE(result_->cancel);
 }
 
-// The page also moves by itself, which must not look as if it used the key.
+// The page also moves by itself, which must not look as if it used the key. Its question fades out.
 TEST_F(LoginWindow, LeavesEscapeToAQuestionOfItsPage) {
   Open(web + "/web/index.html");
   ASSERT_TRUE(Act("Sign in to Pelmo", "true"));
@@ -209,7 +209,10 @@ TEST_F(LoginWindow, LeavesEscapeToAQuestionOfItsPage) {
       ->ExecuteJS(
           u"document.body.innerHTML = '<dialog>Really?</dialog>';"
           u"const question = document.querySelector('dialog');"
-          u"question.onclose = () => { document.title = 'Answered'; };"
+          u"question.onclose = () => {"
+          u"  setTimeout(() => { question.hidden = true; }, 600);"
+          u"  setTimeout(() => { document.title = 'Answered'; }, 1200);"
+          u"};"
           u"question.showModal(); document.title = 'A question';"
           u"setInterval(() => { document.body.dataset.time = Date.now(); }, 20)");
   ASSERT_TRUE(Act("A question", Keys("key Escape")));

@@ -10,12 +10,13 @@ constexpr const char* kWorld = "orva-escape";
 /// Many pages close a list or a dialog of their own with Escape without marking the key as handled.
 /// So this script also watches whether the page changes after the key. What changes while the page
 /// handles the key has surely to do with it. Of what changes soon after, the parts that still
-/// change a second later don't count: they move by themselves.
+/// change a second later don't count: they move by themselves. A part that changes for the last
+/// time meanwhile, such as a dialog that has faded out, does count.
 constexpr const char* kWatchPage = R"(
   addEventListener('keydown', event => {
     if (event.key !== 'Escape') return;
     globalThis.usesEscape = new Promise(resolve => {
-      const soon = new Set, late = new Set;
+      const soon = new Set, late = new Set, later = new Set;
       let changed = soon;
       const changes = new MutationObserver(records => {
         if (event.eventPhase !== Event.NONE) resolve(true);
@@ -25,12 +26,13 @@ constexpr const char* kWatchPage = R"(
                       {subtree: true, childList: true, attributes: true, characterData: true});
       const end = () => {
         changes.disconnect();
-        resolve([...soon].some(part => !late.has(part)));
+        resolve([...soon].some(part => !late.has(part) || !later.has(part)));
       };
       setTimeout(() => {
         if (soon.size === 0) return end();
         changed = new Set;
         setTimeout(() => { changed = late; }, 400);
+        setTimeout(() => { changed = later; }, 650);
         setTimeout(end, 900);
       }, 100);
     });

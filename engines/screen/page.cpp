@@ -83,6 +83,7 @@ struct Page {
   bool has_shown = false;    // the process has shown a page, which may hang
   bool is_silent = false;    // the page hasn't answered yet
   bool is_asking = false;    // the player hadn't answered the page when `Watch` last looked
+  bool is_idle = false;      // the page answered then, but hadn't begun the load
   unsigned watch = 0;        // runs while a page that hangs could prevent the load
 };
 
@@ -196,8 +197,10 @@ gboolean Watch(gpointer widget) {
   // After the answer of the player, the page has its full time again.
   const bool was_asking = std::exchange(page.is_asking, is_awaited && AsksPlayer(view));
   if (page.is_asking || (is_awaited && page.is_silent && was_asking)) return G_SOURCE_CONTINUE;
-  // A page that answers, but begins no load, is one that the player has decided not to leave.
-  if (is_awaited && !page.is_silent && page.has_started) {
+  // A page that goes on answering, but begins no load, is one that the player has decided not to
+  // leave. The first answer may have come before the page's script for leaving it, which may hang.
+  const bool was_idle = std::exchange(page.is_idle, !page.has_started);
+  if (is_awaited && !page.is_silent && !(was_idle && page.is_idle)) {
     Ask(view);
     return G_SOURCE_CONTINUE;
   }
@@ -214,7 +217,7 @@ gboolean Watch(gpointer widget) {
 void Await(WebKitWebView* view, std::function<void()> order) {
   Page& page = StateOf(view);
   page.order = std::move(order);
-  page.has_started = false;
+  page.has_started = page.is_idle = false;
   if (!page.has_shown || (page.watch != 0 && page.is_silent)) return;
   g_clear_handle_id(&page.watch, g_source_remove);
   Ask(view);
