@@ -137,7 +137,8 @@ void ApplyWhatIsKnownOf(const Player& next) {
   ApplyToGame(info);
 }
 
-/// Does the same with the player's login account, of which the game may be told.
+/// Applies what the client has told of the login account of the player who has just signed in. The
+/// game may get an event about the account, so the player comes first.
 void ApplyLoginAccountOfNewPlayer() {
   OrvaGameInitializeInfo info = LastClientInfo();
   const Player player = GetPlayer();

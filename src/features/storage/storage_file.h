@@ -72,7 +72,7 @@ class OrvaStorageFile::Pimpl : public std::enable_shared_from_this<Pimpl> {
   /// Waits until all requests are served and the file is closed. A save that was created anew and
   /// never written keeps its old content.
   void Finish();
-  /// Does the same, but leaves the file open for the game.
+  /// Waits until all requests are served and their bytes are on the disk. The file stays open.
   void WriteOut();
 
  private:
