@@ -177,7 +177,9 @@ class IOrvaBrowserHelper {
   // `Release`, which closes the page too, without an event.
 
   /// A page in a window above the game. Answered by a `CreateBrowserResult`. It takes the
-  /// platform's client.
+  /// platform's client. The window gets the keyboard: games with SDL 2 then minimize themselves in
+  /// `SDL_WINDOW_FULLSCREEN`, unless `SDL_HINT_VIDEO_MINIMIZE_ON_FOCUS_LOSS` is "0". In
+  /// `SDL_WINDOW_FULLSCREEN_DESKTOP` they stay.
   virtual IOrvaBrowser* AsyncCreateBrowser(const OrvaBaseString& url, std::uint32_t window_width,
                                            std::uint32_t window_height,
                                            const OrvaBaseString& user_data,

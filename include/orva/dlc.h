@@ -10,7 +10,8 @@
 //   content.AsyncCheckAllDlcsStateReady("");
 //
 // A `CheckAllDlcsStateReadyResult` comes as soon as the platform has sent its list. From then on
-// the other operations answer from that list.
+// the other operations answer from that list. It doesn't say which goods ("orva/payment.h")
+// a player has to buy for a piece of content: ask the operator.
 //
 // In the platform's program ("orva/platform_side.h"), for each game:
 //

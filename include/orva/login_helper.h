@@ -48,18 +48,21 @@ class IOrvaLoginHelper {
   /// play with this account; without the client the player signs in on a page. While the client
   /// runs and nobody is signed in there, the sign-in fails without a page: the player has to sign
   /// in at the client first. Answered by an `OrvaLoginResult`, with `kFailure` when the player
-  /// declines or the sign-in fails. When the page can't be loaded, the window shows an error, and
-  /// the answer comes when the player closes it. `kFailure` at once while a sign-in or a switch is
-  /// under way. `option` has no meaning yet.
+  /// declines or the sign-in fails. Declining signs nobody out: a player whom the game knows from
+  /// the client goes on playing. When the page can't be loaded, the window shows an error, and the
+  /// answer comes when the player closes it. `kFailure` at once while a sign-in or a switch is
+  /// under way. `option` has no meaning yet. For games in full screen, see `AsyncCreateBrowser` in
+  /// "orva/browser.h".
   virtual OrvaResult AsyncPelmoLogin(const std::uint32_t& option,
                                      const OrvaBaseString& user_data) = 0;
 
   /// `kFailure` while nobody is signed in. The next two operations answer the same.
   virtual OrvaResult GetLoggedUserID(OrvaID* orva_id) = 0;
+  /// The name may be empty during a sign-in, but is there when the `OrvaLoginResult` comes.
   virtual OrvaResult GetLoggedUserInfo(OrvaLoggedUserInfo* info) = 0;
 
-  /// Gets a ticket with which a game server can check who the player is. Answered by an
-  /// `OrvaAcquirePlatformSessionTicketResult`.
+  /// Gets a ticket with which a game server can check who the player is; ask the operator how.
+  /// Answered by an `OrvaAcquirePlatformSessionTicketResult`.
   virtual OrvaResult AsyncAcquirePlatformSessionTicket(const OrvaBaseString& user_data) = 0;
 
   /// Whether the platform's client has the same player as the game. `same` may be null. `kFailure`

@@ -1,7 +1,7 @@
 // The seven functions through which a game reaches its platform. A game calls `OrvaInitialize`
 // once, registers handlers for the events that it wants, and calls `OrvaFireEvents` in every frame,
 // where all handlers run. `OrvaFinalize` ends the library's work; after it every function is safe
-// to call and does nothing.
+// to call and does nothing, but the factory's helpers are null from then on.
 //
 // "orva/event.h" has the rules that all operations keep to. The operations stand in these headers:
 //
@@ -65,12 +65,15 @@ extern "C" {
 /// tell it who is signed in.
 ORVA_API bool OrvaInitialize(pelmo::OrvaGameID game_id,
                              const pelmo::OrvaArray<pelmo::OrvaBaseString>& arguments);
-/// Stops the library within about a second, whatever it is doing. It can't be started again. Call
-/// this on the thread that calls `OrvaFireEvents`. A handler may call it, and is then the last one
-/// that runs. In a copy of the process that `fork` made, this and `OrvaFireEvents` do nothing.
+/// Stops the library within about a second, whatever it is doing. It can't be started again: an
+/// engine that restarts inside its process leaves the library running, and calls `OrvaInitialize`
+/// again for the same game. Call this on the thread that calls `OrvaFireEvents`. A handler may call
+/// it, and is then the last one that runs. In a copy of the process that `fork` made, this and
+/// `OrvaFireEvents` do nothing.
 ORVA_API void OrvaFinalize();
 /// Does the library's work that belongs on the game's thread, and delivers events. Call it often,
-/// and always on the same thread; it doesn't wait.
+/// and always on the same thread; it doesn't wait. A handler may call it too, such as one that
+/// opens a dialog with a loop of its own. An exception that leaves a handler is only logged.
 ORVA_API void OrvaFireEvents();
 
 /// The handler gets every event with that identifier until it is unregistered. Unregister it before

@@ -63,7 +63,8 @@ class OrvaTextInputHelper {
 
   /// Takes the platform's client, and the game's own window must have the keyboard. Nothing tells
   /// the game that the window has closed: `GetTextInputContent` stays empty while the window is
-  /// open, and also when the player has cancelled it, or when the platform can't show it.
+  /// open, and also when the player has cancelled it, or when the platform can't show it. For
+  /// games in full screen, see `AsyncCreateBrowser` in "orva/browser.h".
   virtual OrvaResult ShowTextInputWindow(const OrvaTextInputWindowOption& option) = 0;
   /// What the player has written into that window; empty until he has confirmed it.
   virtual void GetTextInputContent(OrvaBaseString* content) = 0;
