@@ -1,6 +1,11 @@
 // The player uploads a picture. Then the game fetches it, as it would on another machine, and
 // shares it with the other players.
 //
+// Levels and other additions to a game are mods (`kOrvaSpaceWorkTypeMod`). They are uploaded and
+// shared like the picture, but then the platform's client asks the player to confirm that the mod
+// is to be public. The client also fetches mods: `StartSync` brings no event then, and
+// `GetSpaceWorkState` shows when the mod is there.
+//
 //   works LIBRARY
 #include <unistd.h>
 

@@ -3,7 +3,8 @@
 
 It takes the announcements of games, opens their pipes, answers their requests, tells each game who
 is signed in, and calls the servers for games that cannot reach them. What happens is written to
-standard output, one JSON object a line. Lines on standard input are orders:
+standard output, one JSON object a line. The player is Ada, or Dora in games that have ORVA_PLAYER=Dora
+in their environment. Lines on standard input are orders:
 
   {"push": {"cmd": 5, "game_id": "7"}}   sends a message on its own
   {"text": "..."}                        sends any text as a message
@@ -45,8 +46,9 @@ FIRST_GAME_PIPE = 1_500_000_000
 ABOUT_MODS = "user_space_message", "show_userspace_tips"
 NO_WINDOW = 1010001  # the client shows neither pages nor text in windows
 
-ACCOUNT = {"err_code": "0", "pelmo_id": "900001", "orva_id": "700001", "nick_name": "Ada",
-           "head_pic": "/pictures/ada.png"}  # of the servers
+PLAYERS = {name: {"err_code": "0", "pelmo_id": account, "orva_id": player, "nick_name": name,
+                  "head_pic": f"/pictures/{name.lower()}.png"}  # of the servers
+           for name, account, player in (("Ada", "900001", "700001"), ("Dora", "900004", "700004"))}
 STATES = [{"game_id": "2000123", "state": 3}, {"game_id": "2000124", "state": 1}]
 GAME_WITHOUT_STORAGE = 2000001
 
@@ -58,10 +60,10 @@ def report(event, **values):
 class LoginSite:
     """The client's player is signed in there."""
 
-    def __init__(self, address, ca_file):
+    def __init__(self, address, ca_file, name):
         parts = urllib.parse.urlsplit(address)
         self.host = parts.hostname, parts.port, ssl.create_default_context(cafile=ca_file)
-        answer = self.ask("POST", "/api/sign_in", json.dumps({"name": "Ada", "password": "ada1"}))
+        answer = self.ask("POST", "/api/sign_in", json.dumps({"name": name, "password": name.lower() + "1"}))
         self.usid = json.load(answer)["usid"]
 
     def ask(self, method, path, body=None, **headers):
@@ -80,11 +82,20 @@ class LoginSite:
 
 # ---- one game --------------------------------------------------------------------------------
 
+def player_of(process):
+    environment = pathlib.Path(f"/proc/{process}/environ").read_bytes().decode(errors="replace").split("\0")
+    names = [entry.partition("=")[2] for entry in environment if entry.startswith("ORVA_PLAYER=")] or ["Ada"]
+    if names[0] not in PLAYERS:
+        raise ValueError(f"ORVA_PLAYER is none of {', '.join(PLAYERS)}")
+    return PLAYERS[names[0]]
+
+
 class Game(threading.Thread):
     def __init__(self, hello, options):
         super().__init__(daemon=True)
         self.process, self.game_id, self.options = hello["pid"], int(hello["game_id"]), options
-        self.account = {**ACCOUNT, "head_pic": options.servers + ACCOUNT["head_pic"]}
+        self.player = player_of(self.process)
+        self.account = {**self.player, "head_pic": options.servers + self.player["head_pic"]}
         self.pipe = connect(f"pipe/orva_base_pipePlatformSDKPipe{self.process}")
         self.sending = threading.Lock()  # a message is two packets, and orders come on another thread
         self.has_user, self.has_gone = threading.Event(), threading.Event()
@@ -145,7 +156,8 @@ class Game(threading.Thread):
     def log_in(self, address, number):
         """Follows the address as its own player, and tells where that leads."""
         try:
-            self.send(cmd=1, seq_id=number, login_location_url=LoginSite(address, self.options.ca_file).follow(address))
+            site = LoginSite(address, self.options.ca_file, self.player["nick_name"])
+            self.send(cmd=1, seq_id=number, login_location_url=site.follow(address))
         except (OSError, KeyError) as error:
             report("no login", reason=str(error))
             self.send(cmd=1, seq_id=number, err_code="1")
@@ -162,15 +174,15 @@ class Game(threading.Thread):
         else:
             return report("no game pipe", process=self.process)
         content = self.options.content and Content(self.options.content, self.game_id, pipe.send)
-        user_data = os.path.join(self.options.user_data, ACCOUNT["orva_id"], str(self.game_id))
-        mods = Mods(self.options.servers, ACCOUNT["orva_id"], self.game_id, user_data, report)
+        user_data = os.path.join(self.options.user_data, self.player["orva_id"], str(self.game_id))
+        mods = Mods(self.options.servers, self.player["orva_id"], self.game_id, user_data, report)
         mods.note_reviews()
         try:
             pipe.send(cmd="ORVA_TG_GAME_INITIALIZE_INFO", initialize_info={
                 "orva_ip": "127.0.0.1", "orva_port": 80, "game_id": self.game_id, "quota": 1024,
-                "orva_id": int(ACCOUNT["orva_id"]), "hvb_id": int(ACCOUNT["pelmo_id"]),
+                "orva_id": int(self.player["orva_id"]), "hvb_id": int(self.player["pelmo_id"]),
                 "user_data_path": user_data,
-                "nick_name": ACCOUNT["nick_name"], "face_url": self.account["head_pic"],
+                "nick_name": self.player["nick_name"], "face_url": self.account["head_pic"],
                 "platform_language": "en_US", "launch_command_line": "--from=client", **self.ticket(),
                 **self.storage()})
             report("game pipe", process=self.process)
@@ -199,7 +211,7 @@ class Game(threading.Thread):
 
     def ticket(self):
         """With it the game can call the servers for the player. They issue it, where they can be reached."""
-        address = f"{self.options.servers}/sandbox/ticket?player={ACCOUNT['orva_id']}&game={self.game_id}&for=platform"
+        address = f"{self.options.servers}/sandbox/ticket?player={self.player['orva_id']}&game={self.game_id}&for=platform"
         try:
             with urllib.request.urlopen(address, timeout=15) as reply:
                 return {"game_authority_info": SCHEMAS.decode(AUTHORITY, reply.read())}
@@ -212,7 +224,7 @@ class Game(threading.Thread):
         if self.game_id == GAME_WITHOUT_STORAGE:
             return {}
         try:
-            with urllib.request.urlopen(f"{self.options.servers}/sandbox/storage?player={ACCOUNT['orva_id']}"
+            with urllib.request.urlopen(f"{self.options.servers}/sandbox/storage?player={self.player['orva_id']}"
                                         f"&game={self.game_id}", timeout=15) as reply:
                 return {"storage_id": json.load(reply)}
         except (OSError, ValueError) as error:

@@ -1,5 +1,5 @@
-"""Players' works, as far as the platform's client has to do with them: it installs mods, and notes which
-works are under review. docs/processes.md says where games look for both.
+"""Players' works, as far as the platform's client has to do with them: it installs mods, has them
+made public, and notes which works are under review. docs/processes.md says where games look for these.
 """
 import contextlib
 import fcntl
@@ -81,10 +81,20 @@ class Mods:
         return json.loads(fetch(f"{self.servers}/sandbox/{what}?{query}"))
 
     def take(self, package):
-        """Installs what the game asks for. The game is not told: it looks into the folder."""
+        """Installs what the game asks for. The game is not told: it looks into the folder. The player confirms at
+        once that a mod is to be public."""
         message = package.get("user_space_message", {})
         if message.get("cmd") == DOWNLOAD_ITEM:
             threading.Thread(target=self.install_all, args=(message["download_item"]["sw_ids"],), daemon=True).start()
+        elif "show_userspace_tips" in package:
+            threading.Thread(target=self.share, args=(package["show_userspace_tips"]["sw_id"],), daemon=True).start()
+
+    def share(self, number):
+        try:
+            self.ask("share", number=number)
+            self.report("shared", mod=number)
+        except OSError as error:
+            self.report("not shared", mod=number, reason=str(error))
 
     def install_all(self, numbers):
         for number in numbers:

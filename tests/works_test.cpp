@@ -325,6 +325,9 @@ TEST_F(WorksTest, OfTypeModAreLeftToTheClient) {
   const std::string id = std::to_string(mod->GetSpaceWorkID());
   const std::string of_game = R"("game_id": )" + std::to_string(game) + ", ";
   EXPECT_TRUE(ClientHears(R"("show_userspace_tips": {)" + of_game + R"("sw_id": )" + id));
+  ASSERT_TRUE(Ask("review?last=0"));
+  EXPECT_TRUE(PumpUntil([&] { return Ask("subscribe?player=700004&number=" + id); }))
+      << "the client has not confirmed that the mod is public";
 
   ASSERT_EQ(List(kOrvaSpaceWorkTypeMod).count(), 1u);
   EXPECT_EQ(mod->StartSync(""), kSuccess);

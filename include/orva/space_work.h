@@ -22,6 +22,8 @@
 // Sign in before anything else. What a game sets shows in the getters once it has been uploaded and
 // refreshed. When an upload fails or is cancelled, its changes are kept: the next `StartSync`
 // uploads them again, except those that the game has set anew since.
+//
+// On the platform's pages players subscribe to works, vote, comment, and delete their own.
 #pragma once
 
 #include <cstdint>
@@ -140,9 +142,12 @@ class IOrvaSpaceWork : public IOrvaComponent {
   /// Whether the player is one of its creators.
   virtual bool Editable() = 0;
 
-  /// Uploads the changes; without any, fetches the work. Answered by a `SyncSpaceWorkResult`. But a
-  /// mod is fetched by the platform's client, and no event tells of that: `GetSpaceWorkState` shows
-  /// when it is there. A work that was never listed or refreshed is taken for a mod.
+  /// Uploads the changes; without any, fetches the work. Answered by a `SyncSpaceWorkResult`. A
+  /// work that was never listed or refreshed is taken for a mod.
+  ///
+  /// Mods are uploaded like other works, but fetched by the platform's client, without an event or
+  /// progress, and `CancelSync` can't end that. `GetSpaceWorkState` shows when the mod is there.
+  /// When a new version takes the place of an old one, `GetLocalVersion` changes.
   ///
   /// Within a minute of the last look at the servers, a download doesn't look for a newer version.
   ///
@@ -231,7 +236,11 @@ class IOrvaSpaceWork : public IOrvaComponent {
 struct UserSpaceRequiredDatas {
   OrvaID orva_id = 0;
   OrvaGameID game_id = 0;
-  OrvaBaseString userdata_path;       // where works lie; empty: where the platform keeps them
+  /// Where works lie. Empty means where the platform's client keeps them, and without the client
+  /// beside the program. All players of a machine would share that place, and where the player
+  /// can't write, as after an installation for all users, no work can be fetched. So without the
+  /// client, name a folder for each player.
+  OrvaBaseString userdata_path;
   OrvaBaseString preview_url_suffix;  // for `GetPreviewUrl`, with "{}" for the scaling
   std::uint32_t reserved = 0;
 };

@@ -59,6 +59,10 @@ def is_creator(work, player):
     return player in work["creator_orva_ids"]
 
 
+def is_visible(work, player):
+    return is_creator(work, player) or work["share_level"] != PRIVATE
+
+
 # ---- records -----------------------------------------------------------------------------------
 
 def select(records, request, player):
@@ -66,7 +70,7 @@ def select(records, request, player):
     hidden = {name for name, flag in (("detail", "with_detail"), ("metadatas", "with_metadatas")) if not request[flag]}
     for number in request["sw_ids"]:
         work = records.get(number)
-        if work and (is_creator(work, player) or work["share_level"] != PRIVATE):
+        if work and is_visible(work, player):
             yield {name: value for name, value in work.items() if name not in hidden}
 
 
@@ -150,8 +154,20 @@ def edit_in_check_space_work(request, caller):
         return refuse(UNDER_REVIEW, "the last changes are still under review")
     refusal = take_in(request["item"], caller)
     if not refusal:
-        reviews[number] = changed(request["item"], check_status=CHECKING, last_update_time=int(time.time()))
+        begin_review(request["item"])
     return refusal or {"retcode": OK}
+
+
+def begin_review(work, **changes):
+    reviews[work["sw_id"]] = changed(work, check_status=CHECKING, last_update_time=int(time.time()), **changes)
+
+
+def share(number, player):
+    """The player has confirmed in the platform's client that his mod is to be public. Answers whether it is his."""
+    is_his = number in works and is_creator(works[number], player)
+    if is_his and number not in reviews:
+        begin_review(works[number], share_level=PUBLIC)
+    return is_his
 
 
 def end_reviews():
@@ -192,10 +208,18 @@ def query_space_work_versions(request, caller):
 
 # ---- what players think ------------------------------------------------------------------------
 
+def add_subscriber(number, player):
+    """Answers whether the player can see the work."""
+    can_see = number in works and is_visible(works[number], player)
+    if can_see:
+        subscribers.setdefault(number, set()).add(player)
+    return can_see
+
+
 @user_space_method("Subscribe")
 def subscribe(request, caller):
-    subscribers.setdefault(request["sw_id"], set()).add(caller.user)
-    return {"retcode": OK}
+    is_done = add_subscriber(request["sw_id"], caller.user)
+    return {"retcode": OK} if is_done else refuse(NO_SUCH_WORK, "no such work")
 
 
 @user_space_method("Favorite")
@@ -249,7 +273,7 @@ def sign(caller, number, bucket, kind):
 def place_of(number, player, site):
     """Where the platform's client finds the files of a work, or None when the player may not see it."""
     work = works.get(number)
-    if work is None or not work["version_id"] or not (is_creator(work, player) or work["share_level"] != PRIVATE):
+    if work is None or not work["version_id"] or not is_visible(work, player):
         return None
     folder = f"{work['bucket_name']}/{number}"
     return {"version_id": work["version_id"], "preview_url": work["preview_url"],

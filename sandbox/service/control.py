@@ -7,6 +7,8 @@
   GET  /sandbox/storage?player=ID&game=ID  the number of the work that holds his saves, which is made if missing
   GET  /sandbox/work?number=ID&player=ID   where the files of a work are, and the signature for them; 404 when the
                                            player may not see it
+  GET  /sandbox/share?number=ID&player=ID  the player confirms that his mod is to be public: its review begins
+  GET  /sandbox/subscribe?number=ID&player=ID  he subscribes to a work, as on its page; 404 when he may not see it
   GET  /sandbox/reviews?player=ID&game=ID  the numbers of his works that are under review
   GET  /sandbox/review?last=SECONDS        how long each review lasts, also one that has begun; for ever at first, and
                                            5 seconds in local_platform.py
@@ -158,6 +160,8 @@ class Control:
                 web.get("/sandbox/tickets", self.limit_tickets),
                 web.get("/sandbox/storage", self.give_storage),
                 web.get("/sandbox/work", self.give_work),
+                web.get("/sandbox/share", lambda request: self.act(user_space.share, request)),
+                web.get("/sandbox/subscribe", lambda request: self.act(user_space.add_subscriber, request)),
                 web.get("/sandbox/reviews", self.list_reviews),
                 web.get("/sandbox/review", self.limit_reviews),
                 web.get("/sandbox/secrets", self.tell_secrets),
@@ -186,6 +190,11 @@ class Control:
         number, player = (int(request.query[name]) for name in ("number", "player"))
         place = user_space.place_of(number, player, request.host)
         return web.json_response(place) if place else web.Response(status=404)
+
+    async def act(self, function, request):
+        """What a player does with a work in the platform's client or on its pages."""
+        has_done = function(*(int(request.query[name]) for name in ("number", "player")))
+        return web.json_response(has_done, status=200 if has_done else 404)
 
     async def list_reviews(self, request):
         return web.json_response(user_space.reviews_of(*(int(request.query[name]) for name in ("player", "game"))))
