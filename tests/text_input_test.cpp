@@ -18,6 +18,7 @@
 #include "orva/platform_side.h"
 #include "orva/text_input.h"
 #include "pages_testing.h"
+#include "platform/screen.h"
 #include "platform_program.h"
 #include "sdk/modules/orva_protocol/orva_game_message.pb.h"
 
@@ -350,6 +351,37 @@ TEST_F(TextInput, EndsWithTheWindowAndBeginsWithTheNextOne) {
     Write("nihao", "你好");
     EXPECT_FALSE(has_ended());
   }
+}
+
+TEST_F(TextInput, WorksInEveryWindowInWhichTheGameEnablesIt) {
+  BeginToWrite();
+  uint64_t closed = 0;
+  for (int i = 0; i < 2; ++i) {
+    GameWindow dialog;
+    ASSERT_TRUE(PumpUntil([&] {
+      dialog.Pump();
+      return dialog.has_keyboard();
+    }));
+    const uint64_t number = platform::ForegroundWindow();
+    EXPECT_TRUE(i == 0 || number == closed) << "the X server gives the number out again";
+    closed = number;
+    ASSERT_EQ(helper_.EnableMultiLanguagesInput(true, {}), kSuccess);
+    Write("nihao", "你好");
+  }
+  window_.TakeKeyboard();
+  Write("nihao", "你好");
+}
+
+TEST_F(TextInput, KeepsACompositionWhenItIsEnabledOnceMore) {
+  BeginToWrite();
+  const auto is_composing = [this](std::string_view text) {
+    return Until([&] { return composition_["composition_text"].asString() == text; });
+  };
+  Type("type --delay 50 ni");
+  ASSERT_TRUE(is_composing("ni"));
+  ASSERT_EQ(helper_.EnableMultiLanguagesInput(true, {}), kSuccess);
+  Type("type --delay 50 hao");
+  EXPECT_TRUE(is_composing("ni hao"));
 }
 
 std::string ChosenOnTheDesktop() {

@@ -3,27 +3,11 @@
 #include <X11/XKBlib.h>
 #include <X11/Xutil.h>
 
+#include <algorithm>
+
 #include "channel.h"
 
 namespace input {
-namespace {
-
-/// Whether the keyboard belongs to the window or to one inside it.
-bool HasFocus(Display* display, Window window) {
-  Window focus = 0;
-  int revert_to = 0;
-  XGetInputFocus(display, &focus, &revert_to);
-  while (focus != window && focus > PointerRoot) {
-    Window root = 0, parent = 0, *children = nullptr;
-    unsigned count = 0;
-    if (!XQueryTree(display, focus, &root, &parent, &children, &count)) return false;
-    if (children != nullptr) XFree(children);
-    focus = parent;
-  }
-  return focus == window;
-}
-
-}  // namespace
 
 Keys::Keys(Display* display) : display_(display), method_([this] { Update(); }) {
   // With this setting a held key repeats only its press. A repeated release would give the key to
@@ -32,11 +16,14 @@ Keys::Keys(Display* display) : display_(display), method_([this] { Update(); }) 
 }
 
 void Keys::Capture(Window window) {
-  LeaveWindow();
-  window_ = window;
+  // The X server may have given the number of a closed window to this one.
+  XSync(display_, False);
+  Dispatch();
+  if (IsCaptured(window)) return;
+  windows_.push_back(window);
   XSelectInput(display_, window, FocusChangeMask | StructureNotifyMask);
   XWindowAttributes attributes;
-  if (!XGetWindowAttributes(display_, window, &attributes)) return EndWithWindow();
+  if (!XGetWindowAttributes(display_, window, &attributes)) return Forget(window);
   UpdateFocus();
   Update();
   method_.SelectAgain();
@@ -44,39 +31,61 @@ void Keys::Capture(Window window) {
 }
 
 void Keys::Release() {
-  LeaveWindow();
+  for (const Window window : windows_) {
+    XUngrabKey(display_, AnyKey, AnyModifier, window);
+    XSelectInput(display_, window, 0);
+  }
+  windows_.clear();
+  UpdateFocus();
   method_.GiveBack();
 }
 
-void Keys::LeaveWindow() {
-  if (window_ == 0) return;
-  if (grabs_) XUngrabKey(display_, AnyKey, AnyModifier, window_);
-  XSelectInput(display_, window_, 0);
-  window_ = 0;
-  grabs_ = false;
-  method_.SetFocus(false);
+bool Keys::IsCaptured(Window window) const {
+  return std::find(windows_.begin(), windows_.end(), window) != windows_.end();
 }
 
-void Keys::EndWithWindow() {
-  window_ = 0;
-  grabs_ = false;
-  method_.SetFocus(false);
-  method_.GiveBack();
+/// Called when a captured window is no more.
+void Keys::Forget(Window window) {
+  windows_.erase(std::remove(windows_.begin(), windows_.end(), window), windows_.end());
+  UpdateFocus();
+  if (windows_.empty()) method_.GiveBack();
   Send("gone", Json::objectValue);
 }
 
 void Keys::Update() {
-  const bool grabs = window_ != 0 && method_.IsActive();
-  if (grabs == grabs_) return;
-  grabs_ = grabs;
-  if (grabs) {
-    XGrabKey(display_, AnyKey, AnyModifier, window_, False, GrabModeAsync, GrabModeSync);
-  } else if (window_ != 0) {
-    XUngrabKey(display_, AnyKey, AnyModifier, window_);
+  const bool grabs = method_.IsActive();
+  for (const Window window : windows_) {
+    if (grabs) {
+      XGrabKey(display_, AnyKey, AnyModifier, window, False, GrabModeAsync, GrabModeSync);
+    } else {
+      XUngrabKey(display_, AnyKey, AnyModifier, window);
+    }
   }
 }
 
-void Keys::UpdateFocus() { method_.SetFocus(window_ != 0 && HasFocus(display_, window_)); }
+/// The captured window to which the keyboard belongs, or to a window inside it; else 0.
+Window Keys::CapturedWindowWithFocus() const {
+  Window focus = 0;
+  int revert_to = 0;
+  XGetInputFocus(display_, &focus, &revert_to);
+  while (focus > PointerRoot && !IsCaptured(focus)) {
+    Window root = 0, parent = 0, *children = nullptr;
+    unsigned count = 0;
+    if (!XQueryTree(display_, focus, &root, &parent, &children, &count)) return 0;
+    if (children != nullptr) XFree(children);
+    focus = parent;
+  }
+  return focus > PointerRoot ? focus : 0;
+}
+
+/// The input method sees each window as a new place to write: what was begun in another one ends.
+void Keys::UpdateFocus() {
+  const Window focused = CapturedWindowWithFocus();
+  if (focused == focused_) return;
+  focused_ = focused;
+  method_.SetFocus(false);
+  method_.SetFocus(focused != 0);
+}
 
 void Keys::Dispatch() {
   while (XPending(display_) > 0) {
@@ -87,8 +96,8 @@ void Keys::Dispatch() {
     } else if (event.type == FocusIn || event.type == FocusOut) {
       const int mode = event.xfocus.mode;  // taking a key causes focus events of another mode
       if (mode != NotifyGrab && mode != NotifyUngrab) UpdateFocus();
-    } else if (event.type == DestroyNotify && event.xdestroywindow.window == window_) {
-      EndWithWindow();
+    } else if (event.type == DestroyNotify && IsCaptured(event.xdestroywindow.window)) {
+      Forget(event.xdestroywindow.window);
     }
   }
 }

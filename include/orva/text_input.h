@@ -9,6 +9,9 @@
 // is written, an `OrvaIMEHelperTextInputSelectedResult`. All others come as ever. The window gets
 // focus events of the kinds NotifyGrab and NotifyUngrab with each key: pass over them.
 //
+// A dialog that is a window of its own, as with Qt, needs the same call once it has the keyboard.
+// The call with `false` ends text input in all windows of the game.
+//
 // The window must be an X11 window. All calls are made on the thread that calls `OrvaFireEvents`,
 // and none is answered by an event.
 #pragma once
@@ -73,7 +76,9 @@ class OrvaTextInputHelper {
   /// `kFailure` also when the platform's client cannot be told; the input method is there all the
   /// same. It cannot be ended while the platform's own window is shown.
   virtual OrvaResult EnableMultiLanguagesInput(bool enable, const OrvaImeWindowOption& option) = 0;
-  /// Where the platform shows the candidates, after `EnableMultiLanguagesInput`.
+  /// Where the platform shows the candidates, after `EnableMultiLanguagesInput`: in pixels from the
+  /// upper left corner of the game's largest window, without its frame. This holds also while the
+  /// player writes in a smaller one, such as a dialog.
   virtual OrvaResult SetCandidateListWindowPosition(const OrvaWindowPosition& position) = 0;
 
  protected:

@@ -51,28 +51,31 @@ OrvaImeInput& OrvaImeInput::Instance() {
 
 bool OrvaImeInput::EnableImeInput(bool enable, uint64_t window) {
   ORVA_LOG(kTrace, "[OrvaImeInput][EnableImeInput]called, enabled:{},enable_:{}", enable,
-           main_wnd_ != 0);
-  if (enable) EndWithWindow();  // a game that makes a new one does not wait for a frame
-  if (enable && main_wnd_ == 0 && !platform::IsScreenWindow(window)) {
-    return ORVA_FAIL(false, "[OrvaImeInput][EnableImeInput]IsWindow false,wnd_handler:{}", window);
-  }
-  if (enable == (main_wnd_ != 0)) return true;
+           is_enabled());
   if (!enable) {
-    InputMethod::Instance().Release();
-    main_wnd_ = 0;
-    is_composing_ = false;
+    End();
     return true;
   }
+  EndWithWindows();  // a game that makes a new one does not wait for a frame
+  if (!is_enabled() && !platform::IsScreenWindow(window)) {
+    return ORVA_FAIL(false, "[OrvaImeInput][EnableImeInput]IsWindow false,wnd_handler:{}", window);
+  }
   const uint64_t found = FindGameWindow(window);
+  if (found == 0 && is_enabled()) return true;
   if (found == 0) return ORVA_FAIL(false, "[OrvaImeInput][EnableImeInput] main_wnd_ == NULL");
   if (!InputMethod::Instance().Capture(found)) return false;
-  main_wnd_ = found;
   ORVA_LOG(kTrace, "[OrvaImeInput][EnableImeInput] enabled:1");
   return true;
 }
 
-void OrvaImeInput::EndWithWindow() {
-  if (main_wnd_ != 0 && !platform::IsScreenWindow(main_wnd_)) EnableImeInput(false, 0);
+void OrvaImeInput::End() {
+  if (!is_enabled()) return;
+  InputMethod::Instance().Release();
+  is_composing_ = false;
+}
+
+void OrvaImeInput::EndWithWindows() {
+  if (is_enabled() && !InputMethod::Instance().HasOpenWindow()) End();
 }
 
 uint32_t OrvaImeInput::GetCurrentLanguageId() const {
@@ -87,13 +90,13 @@ uint32_t OrvaImeInput::GetConversionMode() const {
 
 void OrvaImeInput::Update() {
   const InputChanges changes = InputMethod::Instance().Update();
-  if (main_wnd_ == 0) return;
+  if (!is_enabled()) return;
   if (changes.engine) {
     OrvaIMEHelperImpl::Instance().SyncGameInputLanguageStateToPlatForm(GetCurrentLanguageId(),
                                                                        GetConversionMode());
   }
   Report(changes);
-  if (changes.window_gone) EndWithWindow();  // unless there is another one by now
+  if (changes.window_gone) EndWithWindows();  // unless there is another one by now
 }
 
 /// The parts of a frame come in any order; the game hears of them in one that makes sense.

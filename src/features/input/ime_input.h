@@ -20,10 +20,11 @@ class OrvaImeInput {
  public:
   static OrvaImeInput& Instance();
 
-  /// Begins with a window of this process: the given one if it is, else the largest. A number that
-  /// is no window at all is refused, except to end with. True also when nothing changes.
+  /// Begins in a window of this process: the given one if it is, else the largest. Windows in which
+  /// it has begun before keep it, until it ends in all of them. A number that is no window at all
+  /// is refused, unless text input is on already. True also when nothing changes.
   bool EnableImeInput(bool enable, uint64_t window);
-  bool is_enabled() const { return main_wnd_ != 0; }
+  bool is_enabled() const { return InputMethod::Instance().is_capturing(); }
 
   /// 0 when no engine is chosen.
   uint32_t GetCurrentLanguageId() const;
@@ -42,14 +43,14 @@ class OrvaImeInput {
  private:
   friend class ImeInputTest;
 
-  void EndWithWindow();
+  void End();
+  void EndWithWindows();
   void Report(const InputChanges& changes);
   bool ReportResult();
   void ReportCandidates();
   Json::Value GetCandidateListJason() const;
 
   bool is_older_ = IsOlderSystem();
-  uint64_t main_wnd_ = 0;  // 0: off
   bool is_composing_ = false;
   uint64_t last_result_ = 0;  // tick
 };

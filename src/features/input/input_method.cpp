@@ -8,6 +8,7 @@
 #include "codec/json.h"
 #include "platform/clock.h"
 #include "platform/process.h"
+#include "platform/screen.h"
 #include "tasks/stop.h"
 
 namespace pelmo {
@@ -75,16 +76,22 @@ bool InputMethod::Send(const char* command, Json::Value values) {
 bool InputMethod::Capture(uint64_t window) {
   Json::Value values;
   values["window"] = Json::UInt64{window};
-  if (!Send("capture", std::move(values))) return false;
-  window_ = window;
-  state_.result.clear();  // of an earlier time
+  // With other windows there, `Update` takes the keys of all as soon as the program runs again.
+  if (!Send("capture", std::move(values)) && windows_.empty()) return false;
+  if (windows_.empty()) state_.result.clear();  // of an earlier time
+  if (std::ranges::find(windows_, window) == windows_.end()) windows_.push_back(window);
   return true;
 }
 
 void InputMethod::Release() {
   if (program_) Send("release", Json::objectValue);
-  window_ = 0;
+  windows_.clear();
   DropComposition();
+}
+
+bool InputMethod::HasOpenWindow() {
+  std::erase_if(windows_, [](uint64_t window) { return !platform::IsScreenWindow(window); });
+  return !windows_.empty();
 }
 
 bool InputMethod::Select(const std::string& engine) {
@@ -95,7 +102,7 @@ bool InputMethod::Select(const std::string& engine) {
 
 void InputMethod::Stop() {
   program_.reset();
-  window_ = 0;
+  windows_.clear();
 }
 
 InputChanges InputMethod::Update() {
@@ -110,7 +117,9 @@ InputChanges InputMethod::Update() {
       Hear(event);
     }
   }
-  if (!program_ && window_ != 0) Capture(window_);
+  if (!program_) {
+    for (const uint64_t window : windows_) Capture(window);
+  }
   return std::exchange(changes_, {});
 }
 

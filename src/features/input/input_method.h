@@ -53,8 +53,12 @@ class InputMethod {
 
   /// The list of engines comes a moment later.
   bool Start();
+  /// Takes the keys of one more window, until `Release`.
   bool Capture(uint64_t window);
   void Release();
+  bool is_capturing() const { return !windows_.empty(); }
+  /// Whether one of the windows still exists; forgets the others.
+  bool HasOpenWindow();
   bool Select(const std::string& engine);
   void Stop();
 
@@ -66,9 +70,9 @@ class InputMethod {
   void Lose();
 
   std::unique_ptr<platform::PartnerProgram> program_;
-  uint64_t next_start_ = 0;  // tick
-  uint64_t pause_ = 0;       // ms until the program may start once more
-  uint64_t window_ = 0;      // whose keys are taken
+  uint64_t next_start_ = 0;        // tick
+  uint64_t pause_ = 0;             // ms until the program may start once more
+  std::vector<uint64_t> windows_;  // whose keys are taken
   InputState state_;
   InputChanges changes_;
 };
