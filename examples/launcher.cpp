@@ -142,7 +142,8 @@ class Saves {
 
  private:
   /// Only the player knows which saves are better: after a conflict both sides have new ones, and
-  /// after a crash those on this machine may be damaged. Without an answer nothing is replaced. A
+  /// after a crash those on this machine may be damaged. Without an answer nothing is replaced
+  /// yet: the next start asks again if both sides have new saves, and otherwise uploads these. A
   /// real program also shows how old the saves are.
   bool AskPlayer() {
     Say("Which saves do you want to keep? Write \"cloud\" or \"here\"");
@@ -228,6 +229,7 @@ int main(int argc, char** argv) {
   Saves saves(orva, folder);
   if (!saves.Carry(true)) return Fail("the newest saves are not on this machine");
   const bool has_ended_well = Play(orva, Greeting(orva, servers, folder), hour, argv + 6);
+  SetTicket(orva, servers);  // the old ticket may have ended during a long game
   const bool are_stored = saves.Carry(false);
   orva.Finalize();
   if (!has_ended_well) return Fail("the game has failed");

@@ -8,6 +8,9 @@ import os
 import pathlib
 import sys
 
+if "--help" in sys.argv:
+    print(__doc__)
+    sys.exit()
 notes = open("notes", "a", encoding="utf-8")
 print(*sys.argv[1:], file=notes, flush=True)
 os.dup2(notes.fileno(), sys.stdout.fileno())

@@ -77,6 +77,7 @@ class Platform:
         self.ports = json.loads(line)
         self.web = f"http://127.0.0.1:{self.ports['port']}"
         self.environment["ORVA_CA_FILE"] = self.ports["ca_file"]  # for the overlay's pages
+        self.environment["ORVA_SCREEN"] = str(self.folder / "Vandu/orva-screen")  # for the overlay
         self.ask("/sandbox/review?last=5")
         self.write_settings(settings)
         self.client = self.start("client.py", "--servers", self.web, "--ca-file", self.ports["ca_file"],

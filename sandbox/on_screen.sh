@@ -2,6 +2,7 @@
 # Runs a program on a virtual screen of its own. The screen is not reset when its last window closes.
 #
 #   on_screen.sh PROGRAM [ARGUMENT...]
+[ "$1" != --help ] || exec sed -n '2,/^[^#]/s/^# \?//p' "$0"
 folder=$(mktemp -d)
 export XAUTHORITY=$folder/keys
 key=$(mcookie)

@@ -215,7 +215,10 @@ class Overlay:
 
     def show(self, command, **values):
         if not self.screen:
-            self.screen = Screen(self.program)
+            try:
+                self.screen = Screen(self.program)
+            except OSError as error:
+                sys.exit(f"overlay.py: {self.program}: {error.strerror}")
         self.screen.tell(command, **values)
 
     def forget(self, window):

@@ -2,6 +2,7 @@
 # Plays the examples as a person would, on a virtual screen, and saves pictures of it.
 #
 #   player.sh PICTURES PROGRAM [ARGUMENT...]
+[ "$1" != --help ] || exec sed -n '2,/^[^#]/s/^# \?//p' "$0"
 pictures=$1
 shift
 

@@ -5,7 +5,8 @@ import pathlib
 import socket
 import subprocess
 
-PROGRAM = pathlib.Path(__file__).resolve().parent.parent / "build/orva/Vandu/orva-screen"
+BUILT = pathlib.Path(__file__).resolve().parent.parent / "build/orva/Vandu/orva-screen"
+PROGRAM = os.environ.get("ORVA_SCREEN", BUILT)  # local_platform.py sets it
 LONGEST_PACKET = 128 * 1024
 PIECE, LAST_PIECE = b"+", b"="  # of a message that is longer
 

@@ -2,6 +2,7 @@
 # Runs a program on a screen of its own, as a player who has just set up an input method.
 #
 #   with_input_method.sh PROGRAM [ARGUMENT...]
+[ "$1" != --help ] || exec sed -n '2,/^[^#]/s/^# \?//p' "$0"
 HOME=$(mktemp -d)
 export HOME XDG_RUNTIME_DIR=$HOME NO_AT_BRIDGE=1
 unset XDG_CONFIG_HOME XDG_CACHE_HOME XDG_DATA_HOME IBUS_ADDRESS

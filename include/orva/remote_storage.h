@@ -36,7 +36,9 @@ enum OrvaStorageSyncCode : std::uint32_t {
   kSDKErrorUploadCanceled = 1062018,
   kSDKErrorDownloadContentError = 1062019,  // the old saves are in `backup_path`
   kSDKErrorNotSamePlayer = 1062020,         // the game's own folder holds another player's saves
-  kSDKErrorGameCrash = 1062021,             // this machine's saves come from a game that crashed
+  /// The saves come from a game that crashed: ask the player. This is reported once; the next check
+  /// wants these saves uploaded, like any others.
+  kSDKErrorGameCrash = 1062021,
 };
 
 struct RemoteStorageGameInfo {
@@ -45,7 +47,10 @@ struct RemoteStorageGameInfo {
   std::uint64_t session_id = 0;
   /// The folder of the saves, which must be called "cloud_storage". With the platform's client it
   /// lies in the `user_data_path` that the game is told. Without the client a game can choose its
-  /// place before it first uses saves; otherwise it lies in the folder "PLAYER" beside the program.
+  /// place before it first uses saves; otherwise it lies in the folder "PLAYER" beside the program,
+  /// and nothing can be saved if the player can't write there, as after an installation for all
+  /// users. Choose another place for each player: whoever signs in takes over the saves that lie
+  /// there, and uploads them.
   OrvaBaseString file_path;
   std::uint32_t total_quota = 0;   // bytes
   OrvaBaseString fixed_file_path;  // with `use_fixed_path`: where the game itself keeps its saves

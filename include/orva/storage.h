@@ -1,6 +1,7 @@
 // A player's saves: files that the game stores through the library, so that the platform can
-// synchronise them between the player's machines. This happens before the game starts and after it
-// has ended.
+// synchronise them between the player's machines. The platform's client does this before the game
+// starts and after it has ended. Without the client, the saves stay on their machine unless the
+// game synchronises them itself ("orva/remote_storage.h").
 //
 //   OrvaResult result;
 //   IOrvaFile* file = StorageHvbHelper::Instance().CreateFile("saves/slot1.sav", &result);
