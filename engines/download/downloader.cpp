@@ -84,8 +84,7 @@ uint32_t Downloader::StopTask(uint32_t id) {
 
 /// Deleting a task that has not ended also removes the received part of its file. For a task that
 /// has not begun, an earlier start of the game may have left such a part. After a failure the part
-/// is kept, so that the next attempt, even of another task, can continue it, unless it has filled
-/// the disk.
+/// is kept, so that the next attempt, even of another task, can continue it.
 uint32_t Downloader::DeleteTask(uint32_t id) {
   std::lock_guard lock(lock_);
   Task* const task = Find(id);

@@ -362,6 +362,19 @@ TEST_F(DownloadEngine, BeginsNothingThatDoesNotFit) {
   EXPECT_EQ(Read("map_orvapart"), "12") << "it can go on once there is room";
 }
 
+TEST_F(DownloadEngine, MakesSomeRoomOnAFullDiskAndGoesOnLater) {
+  constexpr uint32_t kSize = 72'000'000, kFull = 70'000'000, kRoom = 64 << 20;
+  rlimit disk{kFull, RLIM_INFINITY};  // as if it were full then
+  setrlimit(RLIMIT_FSIZE, &disk);
+  EXPECT_EQ(reports_.Wait(Start(Url("map", kSize), "map")).error, 10'112U);
+  EXPECT_EQ(fs::file_size(Path("map_orvapart")), kFull - kRoom);
+  disk.rlim_cur = RLIM_INFINITY;
+  setrlimit(RLIMIT_FSIZE, &disk);
+  EXPECT_EQ(reports_.Wait(Start(Url("map", kSize), "map")).error, 0U);
+  EXPECT_TRUE(Read("map") == Content(kSize));
+  EXPECT_THAT(Statuses("map"), testing::ElementsAre(200, 206));
+}
+
 TEST_F(DownloadEngine, TrustsNoStranger) {
   unsetenv("SSL_CERT_FILE");
   const std::string url = "https" + Url("safe", 5).substr(4);

@@ -60,6 +60,11 @@ void PartialFile::ForgetRest() {
   if (std::exchange(has_tag_, false)) DeleteFile(tag_);
 }
 
+void PartialFile::MakeRoom() {
+  constexpr uint64_t kRoom = 64 << 20;  // enough for a player's saves
+  if (size() <= kRoom || !file_.Truncate(size() - kRoom)) ForgetRest();
+}
+
 bool PartialFile::Begin(const std::string& tag, uint64_t coming) {
   auto file = File::Open(part_, Access::kWrite, Share::kRead, Disposition::kCreateAlways);
   if (!file) return false;

@@ -29,6 +29,9 @@ class PartialFile {
   std::optional<Rest> FindRest();
   /// Makes sure that the next `FindRest` finds nothing.
   void ForgetRest();
+  /// Makes room for other files after the open part has filled the disk: cuts off its end, so that
+  /// a later attempt can continue what is left.
+  void MakeRoom();
 
   // These answer false with the reason in the system's last error.
 

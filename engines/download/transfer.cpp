@@ -213,10 +213,11 @@ Transfer::Outcome Transfer::EndRequest(CURLcode code) {
   const bool is_whole = code == CURLE_OK && FinishFile();
   std::lock_guard lock(lock_);
   if (is_abandoned_) return {.error = CURLE_ABORTED_BY_CALLBACK};
-  // A download that has filled the disk must free it again, or the player's saves can't be written.
-  // The file isn't open when the rest of a part was refused before it began: that part is kept.
+  // A download that has filled the disk must make some room, or the player's saves can't be
+  // written. The file isn't open when the rest of a part was refused before it began: that part
+  // stays whole.
   if (file_.is_open() && file_error_ == Vandu::kFileErrors + platform::kDiskFull) {
-    file_.ForgetRest();
+    file_.MakeRoom();
   }
   file_.Close();
   if (is_whole) return {};
