@@ -4,11 +4,14 @@
 
 // For each Lua function: a pointer to the system's one, and a hidden function of the same name that
 // jumps there. The jump leaves all arguments as they are, so it serves variadic functions too.
+// `.popsection` goes back to the section of the variables, which the compiler doesn't name again
+// without optimization.
 extern "C" {
-#define LUA_FUNCTION(name)                                                             \
-  __attribute__((visibility("hidden"))) void* orva_##name = nullptr;                   \
-  asm(".text\n.globl " #name "\n.hidden " #name "\n.type " #name ", @function\n" #name \
-      ":\n  jmp *orva_" #name "(%rip)\n.size " #name ", . - " #name "\n");
+#define LUA_FUNCTION(name)                                                                \
+  __attribute__((visibility("hidden"))) void* orva_##name = nullptr;                      \
+  asm(".pushsection .text\n.globl " #name "\n.hidden " #name "\n.type " #name             \
+      ", @function\n" #name ":\n  jmp *orva_" #name "(%rip)\n.size " #name ", . - " #name \
+      "\n.popsection\n");
 #include "lua/functions.inc"
 #undef LUA_FUNCTION
 }
