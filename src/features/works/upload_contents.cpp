@@ -36,6 +36,17 @@ const ContentFileLimits& PreviewLimits() {
   return limits;
 }
 
+/// Returns the name of a preview in the object store. It is empty when the picture isn't allowed or
+/// can't be read.
+std::string NameOfPreview(const std::string& path) {
+  std::string name;
+  if (!path.empty() && FileLimit(PreviewLimits(), path) &&
+      Common::GenerateMd5Filename(path, &name)) {
+    return name;
+  }
+  return ORVA_FAIL("", "[SpaceWork][UploadFiles]addtional preview not allowed {}", path);
+}
+
 uint32_t RandomNumber() {
   std::array<uint32_t, 1> number = {};
   platform::SecureRandom(std::as_writable_bytes(std::span(number)));
@@ -290,6 +301,15 @@ bool UploadRun::IsDescriptionOurs() {
   return response.body == DescToText(upload_desc_);
 }
 
+/// Refuses a preview before the content is sent, which may take hours.
+bool UploadRun::CheckPreviews() {
+  const auto is_refused = [](const std::string& path) { return NameOfPreview(path).empty(); };
+  const bool has_preview = edits_.Has(ChangeMark::kPreview) && !edits_.remove_preview;
+  const bool is_any_refused = std::ranges::any_of(edits_.additional_previews, is_refused) ||
+                              (has_preview && is_refused(edits_.preview));
+  return !is_any_refused || Fail(kErrorUserSpaceFileNotAllowed);
+}
+
 bool UploadRun::UploadPreviews() {
   for (const std::string& path : edits_.additional_previews) {
     std::string url;
@@ -308,12 +328,8 @@ bool UploadRun::UploadPreviews() {
 }
 
 OrvaResult UploadRun::UploadOnePreview(const std::string& path, std::string* url) {
-  std::string name;
-  if (path.empty() || !FileLimit(PreviewLimits(), path) ||
-      !Common::GenerateMd5Filename(path, &name)) {
-    return ORVA_FAIL(kErrorUserSpaceFileNotAllowed,
-                     "[SpaceWork][UploadFiles]addtional preview not allowed {}", path);
-  }
+  const std::string name = NameOfPreview(path);
+  if (name.empty()) return kErrorUserSpaceFileNotAllowed;
   const OrvaResult result = UploadFileToNim({.source_path = path,
                                              .url = context_.upload.url + "previews/" + name,
                                              .authority = NimAuthority::kPublicRead});

@@ -19,8 +19,8 @@ UploadRun::UploadRun(SyncStart start, SpaceWorkEdits edits)
 
 void UploadRun::Run() {
   if (has_begun_.exchange(true)) return;  // cancelled before it has started
-  if (Prepare() && GetTickets() && (!HasContent() || UploadNewVersionFiles()) && Proceeds() &&
-      UploadPreviews() && Proceeds() && SendRecord()) {
+  if (Prepare() && GetTickets() && CheckPreviews() && (!HasContent() || UploadNewVersionFiles()) &&
+      Proceeds() && UploadPreviews() && Proceeds() && SendRecord()) {
     Finish();
   }
 }

@@ -56,6 +56,7 @@ class UploadRun final : public SyncRun, public NimListener {
   bool RefuseWhileReviewed();
   bool RefuseVersion();
   bool GetTickets();
+  bool CheckPreviews();
   bool UploadNewVersionFiles();
   bool UploadPreviews();
   bool SendRecord();

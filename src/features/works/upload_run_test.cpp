@@ -176,6 +176,9 @@ TEST_F(RepeatedUpload, HasNothingOfWhatWasSetAnew) {
   work->AddAssociatedGameIDs(games);
   work->SetPreviewImage(folder_ / "bad.webp");
   EXPECT_EQ(Sync(*work), kErrorUserSpaceFileNotAllowed);
+  EXPECT_THAT(SandboxHost::Instance().Ask("/sandbox/requests"),
+              testing::Not(testing::HasSubstr("/content_2")))
+      << "sent in vain";
   work->SetPreviewImage(folder_ / "good.png");
   work->SetTags(List("green"));
   work->SetMetadata("colour", "green");
