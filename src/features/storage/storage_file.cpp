@@ -386,7 +386,10 @@ void OrvaStorageFile::Pimpl::Finish() {
 void OrvaStorageFile::Pimpl::WriteOut() {
   ServeRequests();
   StoreFile(false);
-  if (!write_time_.empty()) SyncNamesLater({place_, folder_->DescriptionPath()});
+  std::unique_lock lock(lock_);  // the game may still write
+  const bool is_written = !write_time_.empty();
+  lock.unlock();
+  if (is_written) SyncNamesLater({place_, folder_->DescriptionPath()});
 }
 
 // ---- The game's interface ----------------------------------------------------------------------
