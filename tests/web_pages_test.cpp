@@ -225,11 +225,12 @@ TEST_F(Game, IsNotStoppedByAPageThatAsksThePlayer) {
 }
 
 TEST_F(Game, RefusesWhatAPageMayNotHave) {
-  Open(web + "/web/greedy.html");
-  for (const char16_t* wish : {u"place", u"camera", u"mouse", u"screen", u"drag"}) {
+  Open(web + "/web/greedy.html?window");
+  for (const char16_t* wish : {u"window", u"place", u"camera", u"mouse", u"screen", u"drag"}) {
     page_->AddJsEventListener(wish);
   }
-  ASSERT_TRUE(WaitFor("loaded /web/greedy.html"));
+  ASSERT_TRUE(WaitFor("loaded /web/greedy.html?window"));
+  EXPECT_TRUE(WaitFor("window refused"));
   page_->HandleWindowMessage(0x7, 0, 0, 0);
   Click(40, 115);  // which also begins a download
   for (const char* wish : {"place", "camera", "mouse", "screen"}) {
@@ -242,11 +243,24 @@ TEST_F(Game, RefusesWhatAPageMayNotHave) {
   page_->HandleWindowMessage(0x202, 0, kBesideIt, 0);
 }
 
-TEST_F(Game, ShowsInThePageWhatAClickOpensInANewWindow) {
+TEST_F(Game, ShowsInPlaceOfThePageWhatItOpensInANewWindow) {
   Open(web + "/web/greedy.html");
+  page_->AddJsEventListener(u"goods");
   ASSERT_TRUE(WaitFor("loaded /web/greedy.html"));
   Click(60, 275);
-  EXPECT_TRUE(WaitFor("loaded /web/shop.html?owner=Anna"));
+  ASSERT_TRUE(WaitFor("loaded /web/shop.html?owner=Anna"));
+  const auto changes = [&](const char16_t* event, const char16_t* value) {
+    const std::vector<uint32_t> before = Pixels();
+    page_->ExecuteScriptEvent(event, value);
+    return WaitUntil([&] { return !std::equal(before.begin(), before.end(), pixels_.begin()); });
+  };
+  EXPECT_TRUE(changes(u"bought", u"Thanks!")) << "the new window is not drawn";
+  page_->ExecuteScriptEvent(u"goods", u"a hat");
+  EXPECT_TRUE(WaitFor("goods a hat")) << "the first page doesn't hear the game";
+  TakeEvents();
+  EXPECT_TRUE(changes(u"paid", u"a sword")) << "the first page is not drawn again";
+  EXPECT_TRUE(WaitFor("goods a sword"));
+  EXPECT_TRUE(WaitFor("loaded /web/greedy.html"));
 }
 
 TEST_F(Game, LeavesAPageWhoseScriptNeverEnds) {

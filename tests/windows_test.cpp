@@ -222,6 +222,18 @@ TEST_F(LoginWindow, LeavesEscapeToAQuestionOfItsPage) {
   EXPECT_TRUE(result_->cancel);
 }
 
+TEST_F(LoginWindow, ShowsItsPageAgainAfterAWindowThatThePageHasOpened) {
+  Open(web + "/web/index.html");
+  ASSERT_TRUE(Act("Sign in to Pelmo", Keys("type Ad")));
+  Find<Vandu::IXBlinkWebBrowser>(u"login_page")->ExecuteJS(u"open('shop.html')");
+  ASSERT_TRUE(Act("Shop", Keys("key Escape")));
+  ASSERT_TRUE(Act("Sign in to Pelmo",
+                  Keys("type a; xdotool key Tab; xdotool type ada1; ") + "xdotool key Return",
+                  [&] { return HasAnswered(); }));
+  EXPECT_FALSE(result_->error);
+  EXPECT_FALSE(result_->cancel);
+}
+
 TEST_F(LoginWindow, GivesThePlayerTimeToSayWhetherToLeaveItsPage) {
   Open(web + "/web/index.html");
   ASSERT_TRUE(Act("Sign in to Pelmo", "true"));

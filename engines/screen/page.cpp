@@ -52,8 +52,9 @@ constexpr int kLoadsAgain = 5;
 
 constexpr unsigned kFirstPause = 1, kLongestPause = 16;  // s, before an insistent page loads again
 constexpr unsigned kLongestSilence = 5;                  // s, of a page that is to be left
+constexpr gint64 kClickLasts = 5'000'000;  // us, in which the clicked page may open a window
 
-struct Page {
+struct Page {  // in one view
   ~Page() {
     StopWaiting();
     g_clear_handle_id(&watch, g_source_remove);
@@ -67,6 +68,8 @@ struct Page {
   }
 
   unsigned control;
+  bool is_popup = false;
+  gint64 last_input = 0;     // us, a click or a key; 0 when a window was opened since
   std::string address = {};  // the last argument of `Navigate`
   std::string ca_file = {};
   bool is_insistent = false;
@@ -98,13 +101,13 @@ Json::Value Event(const char* name, unsigned control) {
   return event;
 }
 
-void OnCall(WebKitUserContentManager*, WebKitJavascriptResult* result, gpointer view) {
+void OnCall(WebKitUserContentManager*, WebKitJavascriptResult* result, gpointer control) {
   char* text = jsc_value_to_string(webkit_javascript_result_get_js_value(result));
   Json::Value call;
   const bool read = ReadJson(text, &call);
   g_free(text);
   if (!read || !call.isArray() || call.size() != 3) return;
-  Json::Value event = Event("called", StateOf(view).control);
+  Json::Value event = Event("called", GPOINTER_TO_UINT(control));
   event["name"] = call[0];
   event["json"] = call[1];
   event["address"] = call[2];
@@ -129,7 +132,6 @@ void OnLoad(WebKitWebView* view, WebKitLoadEvent load, gpointer) {
   Page& page = StateOf(view);
   if (load == WEBKIT_LOAD_COMMITTED) {
     page.has_shown = true;
-    g_object_set_data(G_OBJECT(view), "new-window", nullptr);  // opened by the page before
     if (page.has_started) page.AwaitNothing();
   }
   if (load == WEBKIT_LOAD_STARTED) {
@@ -140,14 +142,19 @@ void OnLoad(WebKitWebView* view, WebKitLoadEvent load, gpointer) {
   if (std::exchange(page.has_failed, false) || page.is_error_page) return;
   page.pause = kFirstPause;
   const char* address = page.has_started ? webkit_web_view_get_uri(view) : ShownAddress(view);
+  const bool is_from_web = address != nullptr && g_str_has_prefix(address, "http");
+  if (page.is_popup && !is_from_web) return;  // the page beneath writes into it
   SendLoaded(page, address != nullptr ? address : "");
 }
+
+/// Whether the view isn't covered by a popup.
+bool IsShown(WebKitWebView* view) { return gtk_widget_get_child_visible(GTK_WIDGET(view)); }
 
 /// Shows the title of the page in the title bar of the window.
 void OnTitle(WebKitWebView* view, GParamSpec*, gpointer) {
   const char* title = webkit_web_view_get_title(view);
   GtkWidget* window = gtk_widget_get_toplevel(GTK_WIDGET(view));
-  if (title != nullptr && *title != 0 && GTK_IS_WINDOW(window)) {
+  if (title != nullptr && *title != 0 && GTK_IS_WINDOW(window) && IsShown(view)) {
     gtk_window_set_title(GTK_WINDOW(window), title);
   }
 }
@@ -193,7 +200,8 @@ gboolean Watch(gpointer widget) {
   auto* view = WEBKIT_WEB_VIEW(widget);
   Page& page = StateOf(view);
   const bool is_closed = !gtk_widget_is_toplevel(gtk_widget_get_toplevel(GTK_WIDGET(view)));
-  const bool is_awaited = !is_closed && page.order && webkit_web_view_is_loading(view);
+  const bool is_awaited =
+      !is_closed && page.order && (webkit_web_view_is_loading(view) || page.is_silent);
   // After the answer of the player, the page has its full time again.
   const bool was_asking = std::exchange(page.is_asking, is_awaited && AsksPlayer(view));
   if (page.is_asking || (is_awaited && page.is_silent && was_asking)) return G_SOURCE_CONTINUE;
@@ -209,6 +217,8 @@ gboolean Watch(gpointer widget) {
     const std::function<void()> order = page.order;
     webkit_web_view_terminate_web_process(view);
     order();
+  } else if (!is_awaited) {
+    page.order = nullptr;
   }
   return G_SOURCE_REMOVE;
 }
@@ -230,6 +240,11 @@ void Load(WebKitWebView* view, const std::string& address) {
   Await(view, [=] { Load(view, address); });
   const char* spelled = webkit_web_view_get_uri(view);  // as the browser spells it
   StateOf(view).asked_for = spelled != nullptr ? spelled : "";
+}
+
+/// Loads again what the view has shown before its process was lost.
+void LoadShown(WebKitWebView* view) {
+  if (const char* address = ShownAddress(view)) Load(view, address);
 }
 
 /// Loads an insistent page again after a pause. The player can't reload the page of a sign-in
@@ -293,13 +308,14 @@ gboolean OnFailure(WebKitWebView* view, WebKitLoadEvent, char* address, GError* 
     return TRUE;
   }
   SendFailure(view, address, error->message);
-  if (IsPicture(view) ||
-      g_error_matches(error, WEBKIT_POLICY_ERROR, WEBKIT_POLICY_ERROR_CANNOT_SHOW_URI)) {
-    return TRUE;  // the page stays, also after a link to write a mail
+  const auto is = [&](int code) { return g_error_matches(error, WEBKIT_POLICY_ERROR, code); };
+  if (IsPicture(view) || is(WEBKIT_POLICY_ERROR_CANNOT_SHOW_URI) ||
+      is(WEBKIT_POLICY_ERROR_FRAME_LOAD_INTERRUPTED_BY_POLICY_CHANGE)) {
+    if (ShownAddress(view) == nullptr) ClosePopup(GTK_WIDGET(view));
+    return TRUE;  // the page stays, also after a download or a link to write a mail
   }
-  page.error_page_follows = !g_error_matches(
-      error, WEBKIT_POLICY_ERROR, WEBKIT_POLICY_ERROR_FRAME_LOAD_INTERRUPTED_BY_POLICY_CHANGE);
-  if (page.error_page_follows) LoadAgainLater(view);
+  page.error_page_follows = true;
+  LoadAgainLater(view);
   return FALSE;
 }
 
@@ -307,7 +323,11 @@ gboolean OnFailure(WebKitWebView* view, WebKitLoadEvent, char* address, GError* 
 void OnCrash(WebKitWebView* view, WebKitWebProcessTerminationReason reason, gpointer) {
   Page& page = StateOf(view);
   page.has_shown = false;
-  if (reason == WEBKIT_WEB_PROCESS_TERMINATED_BY_API) return;  // by `Watch`
+  if (reason == WEBKIT_WEB_PROCESS_TERMINATED_BY_API) {  // by `Watch`, maybe for another view
+    if (!page.order) LoadShown(view);
+    return;
+  }
+  if (ClosePopup(GTK_WIDGET(view))) return;
   page.AwaitNothing();
   if (IsPicture(view)) return;  // handled in picture.cpp
   constexpr const char* kText = "The page has crashed.";
@@ -318,34 +338,13 @@ void OnCrash(WebKitWebView* view, WebKitWebProcessTerminationReason reason, gpoi
   LoadAgainLater(view);
 }
 
-/// Loads into `view` what its page wants to load into the window that it has opened.
-gboolean OnLoadInNewWindow(WebKitWebView*, WebKitPolicyDecision* decision,
-                           WebKitPolicyDecisionType type, gpointer view) {
-  if (type != WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION) return FALSE;
-  WebKitURIRequest* request =
-      webkit_navigation_action_get_request(webkit_navigation_policy_decision_get_navigation_action(
-          WEBKIT_NAVIGATION_POLICY_DECISION(decision)));
-  if (g_str_has_prefix(webkit_uri_request_get_uri(request), "about:")) return FALSE;
-  webkit_policy_decision_ignore(decision);
-  webkit_web_view_load_request(WEBKIT_WEB_VIEW(view), request);
-  return TRUE;
-}
-
-/// Opens in the same page what asks for a new window. The page gets a window that nobody sees,
-/// since it may send a form there, or set the address only later. The browser itself refuses new
-/// windows that don't follow a click or a key of the player.
-GtkWidget* OnNewWindow(WebKitWebView* view, WebKitNavigationAction*, gpointer) {
-  auto* window = GTK_WIDGET(g_object_new(WEBKIT_TYPE_WEB_VIEW, "related-view", view, nullptr));
-  g_signal_connect(window, "decide-policy", G_CALLBACK(OnLoadInNewWindow), view);
-  // The player could neither see these questions nor answer them.
-  for (const char* question : {"script-dialog", "print"}) {
-    g_signal_connect(window, question, G_CALLBACK(+[]() -> gboolean { return TRUE; }), nullptr);
+/// Answers the dialogs of scripts that the player can't see: the page would wait for ever.
+gboolean OnQuestion(WebKitWebView* view, WebKitScriptDialog* dialog, gpointer) {
+  if (!IsPicture(view) && IsShown(view)) return FALSE;
+  if (webkit_script_dialog_get_dialog_type(dialog) == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM) {
+    webkit_script_dialog_confirm_set_confirmed(dialog, TRUE);  // allows to leave the page
   }
-  g_object_set_data_full(G_OBJECT(view), "new-window", g_object_ref_sink(window), [](gpointer old) {
-    gtk_widget_destroy(GTK_WIDGET(old));
-    g_object_unref(old);
-  });
-  return window;
+  return TRUE;
 }
 
 /// Cancels downloads of pages: a file could replace one of the player's.
@@ -393,7 +392,88 @@ void AddScript(WebKitUserContentManager* content, const char* code, const char* 
   webkit_user_script_unref(script);
 }
 
+GtkWidget* OnNewWindow(WebKitWebView* view, WebKitNavigationAction* action, gpointer);
+
+/// Shows a new view in a page, above the others.
+void AddView(GtkWidget* page, GtkWidget* view, Page* state) {
+  g_object_set_data_full(G_OBJECT(view), "page", state,
+                         [](gpointer data) { delete static_cast<Page*>(data); });
+  const auto on_input = +[](GtkWidget* self, GdkEvent*, gpointer) -> gboolean {
+    StateOf(self).last_input = g_get_monotonic_time();
+    return FALSE;
+  };
+  for (const char* input : {"button-press-event", "key-press-event", "touch-event"}) {
+    g_signal_connect(view, input, G_CALLBACK(on_input), nullptr);
+  }
+  g_signal_connect(view, "load-changed", G_CALLBACK(OnLoad), nullptr);
+  g_signal_connect(view, "notify::uri", G_CALLBACK(OnPlace), nullptr);
+  g_signal_connect(view, "notify::is-loading", G_CALLBACK(OnPlace), nullptr);
+  g_signal_connect(view, "notify::title", G_CALLBACK(OnTitle), nullptr);
+  g_signal_connect(view, "load-failed", G_CALLBACK(OnFailure), nullptr);
+  g_signal_connect(view, "create", G_CALLBACK(OnNewWindow), nullptr);
+  g_signal_connect(view, "close", G_CALLBACK(ClosePopup), nullptr);
+  g_signal_connect(view, "script-dialog", G_CALLBACK(OnQuestion), nullptr);
+  g_signal_connect(view, "web-process-terminated", G_CALLBACK(OnCrash), nullptr);
+  g_signal_connect(view, "load-failed-with-tls-errors", G_CALLBACK(OnUnknownCertificate), nullptr);
+  gtk_container_add(GTK_CONTAINER(page), view);
+  gtk_widget_show(view);
+  gtk_stack_set_visible_child(GTK_STACK(page), view);
+  gtk_widget_grab_focus(view);
+}
+
+/// Shows a new window in the place of the page that opens it. Each click allows one, also when the
+/// page asks its server first. The browser's own rule would refuse that.
+GtkWidget* OnNewWindow(WebKitWebView* view, WebKitNavigationAction* action, gpointer) {
+  Page& page = StateOf(view);
+  WebKitURIRequest* request = webkit_navigation_action_get_request(action);
+  const bool is_wanted =
+      g_get_monotonic_time() - std::exchange(page.last_input, 0) < kClickLasts &&
+      !g_str_has_prefix(webkit_uri_request_get_uri(request), "javascript:");  // would stay empty
+  if (!is_wanted) return nullptr;
+  if (page.is_popup &&
+      webkit_navigation_action_get_navigation_type(action) == WEBKIT_NAVIGATION_TYPE_LINK_CLICKED) {
+    // A site whose links all open new windows would pile up one for each click.
+    webkit_web_view_load_request(view, request);
+    return nullptr;
+  }
+  auto* popup = GTK_WIDGET(g_object_new(WEBKIT_TYPE_WEB_VIEW, "related-view", view, "settings",
+                                        webkit_web_view_get_settings(view), "user-content-manager",
+                                        webkit_web_view_get_user_content_manager(view), nullptr));
+  g_object_bind_property(view, "zoom-level", popup, "zoom-level",
+                         GBindingFlags(G_BINDING_BIDIRECTIONAL | G_BINDING_SYNC_CREATE));
+  AddView(gtk_widget_get_parent(GTK_WIDGET(view)), popup,
+          new Page{.control = page.control, .is_popup = true, .ca_file = page.ca_file});
+  return popup;
+}
+
 }  // namespace
+
+GtkWidget* ShownView(GtkWidget* page) { return gtk_stack_get_visible_child(GTK_STACK(page)); }
+
+bool IsPopup(GtkWidget* view) { return StateOf(view).is_popup; }
+
+bool ClosePopup(GtkWidget* view) {
+  GtkWidget* page = gtk_widget_get_parent(view);
+  if (!IsPopup(view) || page == nullptr) return false;
+  const bool is_shown = view == ShownView(page);
+  GList* others = g_list_remove(gtk_container_get_children(GTK_CONTAINER(page)), view);
+  auto* next = WEBKIT_WEB_VIEW(g_list_last(others)->data);
+  g_list_free(others);
+  gtk_stack_set_visible_child(GTK_STACK(page), GTK_WIDGET(next));
+  gtk_widget_grab_focus(GTK_WIDGET(next));
+  g_object_notify(G_OBJECT(next), "title");
+  // The browser still uses the view, for instance while it reports a crash.
+  const auto destroy = +[](gpointer popup) -> gboolean {
+    gtk_widget_destroy(GTK_WIDGET(popup));
+    return G_SOURCE_REMOVE;
+  };
+  g_idle_add_full(G_PRIORITY_HIGH, destroy, g_object_ref(view), g_object_unref);
+  gtk_container_remove(GTK_CONTAINER(page), view);
+  if (!is_shown || !StateOf(next).has_shown || webkit_web_view_is_loading(next)) return true;
+  if (const char* address = ShownAddress(next)) SendLoaded(StateOf(next), address);
+  Await(next, [=] { LoadShown(next); });  // a popup that hangs stops this view, too
+  return true;
+}
 
 GtkWidget* NewPage(unsigned control, unsigned longest_call) {
   WebKitWebContext* session = webkit_web_context_new_ephemeral();
@@ -404,48 +484,50 @@ GtkWidget* NewPage(unsigned control, unsigned longest_call) {
   AddScript(content, kNoFullScreen, nullptr, WEBKIT_USER_CONTENT_INJECT_ALL_FRAMES);
   auto* view = GTK_WIDGET(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", session,
                                        "user-content-manager", content, nullptr));
-  webkit_settings_set_enable_fullscreen(webkit_web_view_get_settings(WEBKIT_WEB_VIEW(view)), FALSE);
-  g_object_set_data_full(G_OBJECT(view), "page", new Page{control},
-                         [](gpointer page) { delete static_cast<Page*>(page); });
+  WebKitSettings* settings = webkit_web_view_get_settings(WEBKIT_WEB_VIEW(view));
+  webkit_settings_set_enable_fullscreen(settings, FALSE);
+  webkit_settings_set_javascript_can_open_windows_automatically(settings, TRUE);  // `OnNewWindow`
   g_signal_connect(session, "download-started", G_CALLBACK(OnDownload), nullptr);
-  g_signal_connect(content, "script-message-received::orva", G_CALLBACK(OnCall), view);
+  g_signal_connect(content, "script-message-received::orva", G_CALLBACK(OnCall),
+                   GUINT_TO_POINTER(control));
   webkit_user_content_manager_register_script_message_handler_in_world(content, "orva", kWorld);
-  g_signal_connect(view, "load-changed", G_CALLBACK(OnLoad), nullptr);
-  g_signal_connect(view, "notify::uri", G_CALLBACK(OnPlace), nullptr);
-  g_signal_connect(view, "notify::is-loading", G_CALLBACK(OnPlace), nullptr);
-  g_signal_connect(view, "notify::title", G_CALLBACK(OnTitle), nullptr);
-  g_signal_connect(view, "load-failed", G_CALLBACK(OnFailure), nullptr);
-  g_signal_connect(view, "create", G_CALLBACK(OnNewWindow), nullptr);
-  g_signal_connect(view, "web-process-terminated", G_CALLBACK(OnCrash), nullptr);
-  g_signal_connect(view, "load-failed-with-tls-errors", G_CALLBACK(OnUnknownCertificate), nullptr);
+  GtkWidget* page = gtk_stack_new();
+  AddView(page, view, new Page{control});
   g_object_unref(content);
   g_object_unref(session);
-  return view;
+  return page;
 }
 
-void Navigate(GtkWidget* view, const std::string& address, const std::string& ca_file,
+void Navigate(GtkWidget* stack, const std::string& address, const std::string& ca_file,
               bool is_insistent) {
+  GList* views = gtk_container_get_children(GTK_CONTAINER(stack));
+  auto* view = WEBKIT_WEB_VIEW(views->data);
   Page& page = StateOf(view);
   page.address = address;
   page.ca_file = ca_file;
   page.is_insistent = is_insistent;
   page.pause = kFirstPause;
   page.loads_again = kLoadsAgain;
-  Load(WEBKIT_WEB_VIEW(view), address);
+  Load(view, address);
+  for (GList* popup = views->next; popup != nullptr; popup = popup->next) {
+    ClosePopup(GTK_WIDGET(popup->data));
+  }
+  g_list_free(views);
 }
 
-void Go(GtkWidget* page, void (*step)(WebKitWebView*)) {
-  step(WEBKIT_WEB_VIEW(page));
-  Await(WEBKIT_WEB_VIEW(page), [=] { Go(page, step); });
+void Go(GtkWidget* view, void (*step)(WebKitWebView*)) {
+  step(WEBKIT_WEB_VIEW(view));
+  Await(WEBKIT_WEB_VIEW(view), [=] { Go(view, step); });
 }
 
-void StopLoad(GtkWidget* page) {
-  StateOf(page).AwaitNothing();
-  webkit_web_view_stop_loading(WEBKIT_WEB_VIEW(page));
+void StopLoad(GtkWidget* view) {
+  StateOf(view).AwaitNothing();
+  webkit_web_view_stop_loading(WEBKIT_WEB_VIEW(view));
 }
 
-void RunScript(GtkWidget* page, const std::string& code) {
-  webkit_web_view_evaluate_javascript(WEBKIT_WEB_VIEW(page), code.c_str(), -1, nullptr, nullptr,
+void RunScript(GtkWidget* view, const std::string& code) {
+  StateOf(view).last_input = g_get_monotonic_time();  // the page may do what a click allows
+  webkit_web_view_evaluate_javascript(WEBKIT_WEB_VIEW(view), code.c_str(), -1, nullptr, nullptr,
                                       nullptr, nullptr, nullptr);
 }
 

@@ -1,4 +1,7 @@
 // A web page. Each one has a session of its own, which is forgotten when the page is deleted.
+//
+// A page is a stack of views. The first one shows what was navigated to. A window that a view opens
+// is a popup: a view that covers the others until it is closed.
 #pragma once
 
 #include <gtk/gtk.h>
@@ -14,13 +17,19 @@ constexpr unsigned kLongestCall = 16 * 1024 * 1024;
 /// and value have more than `longest_call` bytes together fails in the page's script.
 GtkWidget* NewPage(unsigned control, unsigned longest_call = kLongestCall);
 
-/// Loads an address. Besides the certificates of the system, those in `ca_file` are trusted. An
-/// insistent page is loaded again and again, with pauses, until that succeeds.
+GtkWidget* ShownView(GtkWidget* page);
+bool IsPopup(GtkWidget* view);
+/// Returns false for the first view of a page, which stays.
+bool ClosePopup(GtkWidget* view);
+
+/// Closes all popups, and loads an address. Besides the certificates of the system, those in
+/// `ca_file` are trusted. An insistent page is loaded again and again, with pauses, until that
+/// succeeds.
 void Navigate(GtkWidget* page, const std::string& address, const std::string& ca_file,
               bool is_insistent);
 /// Goes back or forward, or loads the page again, with the function `step` of the browser.
-void Go(GtkWidget* page, void (*step)(WebKitWebView*));
-void StopLoad(GtkWidget* page);
-void RunScript(GtkWidget* page, const std::string& code);
+void Go(GtkWidget* view, void (*step)(WebKitWebView*));
+void StopLoad(GtkWidget* view);
+void RunScript(GtkWidget* view, const std::string& code);
 
 }  // namespace screen

@@ -26,6 +26,7 @@ struct Picture {
   GdkRectangle damage = {};
   bool is_shown = false;  // the other program is reading it
   bool is_active = true;
+  bool has_keyboard = false;
   bool is_due = false;                                  // `Paint` runs with the next idle callback
   std::deque<std::pair<Command, Json::Value>> waiting;  // until the page has handled earlier ones
   bool is_busy = false;
@@ -93,8 +94,9 @@ gboolean OnIdle(gpointer page) {
 
 /// Collects the changed area, and hides it from GTK, which would draw it into a hidden window.
 void OnInvalid(GdkWindow* window, cairo_region_t* region) {
-  gpointer page = nullptr;
-  gdk_window_get_user_data(window, &page);
+  gpointer hidden = nullptr;
+  gdk_window_get_user_data(window, &hidden);
+  GtkWidget* page = gtk_bin_get_child(GTK_BIN(hidden));
   Picture& picture = *PictureOf(page);
   GdkRectangle area;
   cairo_region_get_extents(region, &area);
@@ -108,34 +110,29 @@ void OnRealize(GtkWidget* page, gpointer) {
   gdk_window_set_invalidate_handler(gtk_widget_get_window(page), OnInvalid);
 }
 
-void OnLoad(GtkWidget* page, WebKitLoadEvent load, gpointer) {
+void OnLoad(GtkWidget*, WebKitLoadEvent load, gpointer page) {
   if (load == WEBKIT_LOAD_STARTED) Send(Event("started", page));
 }
 
-void OnTitle(GtkWidget* page, GParamSpec*, gpointer) {
-  const char* title = webkit_web_view_get_title(WEBKIT_WEB_VIEW(page));
+void OnTitle(GtkWidget* view, GParamSpec*, gpointer page) {
+  if (view != ShownView(GTK_WIDGET(page))) return;
+  const char* title = webkit_web_view_get_title(WEBKIT_WEB_VIEW(view));
   Json::Value event = Event("titled", page);
   event["title"] = title != nullptr ? title : "";
   Send(event);
 }
 
-void OnHistory(WebKitBackForwardList*, WebKitBackForwardListItem*, gpointer, gpointer page) {
+void SendHistory(GtkWidget* page) {
+  GtkWidget* view = ShownView(page);
   Json::Value event = Event("history", page);
-  event["back"] = webkit_web_view_can_go_back(WEBKIT_WEB_VIEW(page)) != FALSE;
-  event["forward"] = webkit_web_view_can_go_forward(WEBKIT_WEB_VIEW(page)) != FALSE;
+  event["back"] = webkit_web_view_can_go_back(WEBKIT_WEB_VIEW(view)) || IsPopup(view);
+  event["forward"] = webkit_web_view_can_go_forward(WEBKIT_WEB_VIEW(view)) != FALSE;
   Send(event);
 }
 
-void OnCrash(GtkWidget* page, WebKitWebProcessTerminationReason reason, gpointer) {
-  if (reason != WEBKIT_WEB_PROCESS_TERMINATED_BY_API) Send(Event("crashed", page));
-}
-
-/// Answers the dialogs of scripts. The player can't see them, and the page would wait for ever.
-gboolean OnQuestion(GtkWidget*, WebKitScriptDialog* dialog, gpointer) {
-  if (webkit_script_dialog_get_dialog_type(dialog) == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM) {
-    webkit_script_dialog_confirm_set_confirmed(dialog, TRUE);  // allows to leave the page
-  }
-  return TRUE;
+void OnCrash(GtkWidget* view, WebKitWebProcessTerminationReason reason, gpointer page) {
+  if (reason == WEBKIT_WEB_PROCESS_TERMINATED_BY_API || IsPopup(view)) return;
+  Send(Event("crashed", page));
 }
 
 /// Makes a click on a list choose its next entry. The list itself would open somewhere on the
@@ -207,14 +204,15 @@ template <class Fields>
 GdkEvent* NewInput(GdkEventType type, GtkWidget* page, GdkInputSource source,
                    Fields GdkEvent::*fields) {
   GdkEvent* event = gdk_event_new(type);
-  (event->*fields).window = static_cast<GdkWindow*>(g_object_ref(gtk_widget_get_window(page)));
+  (event->*fields).window =
+      static_cast<GdkWindow*>(g_object_ref(gtk_widget_get_window(ShownView(page))));
   (event->*fields).time = static_cast<guint32>(g_get_monotonic_time() / 1000);
   gdk_event_set_device(event, Device(source));
   return event;
 }
 
 void Give(GtkWidget* page, GdkEvent* event) {
-  gtk_widget_event(page, event);
+  gtk_widget_event(ShownView(page), event);
   gdk_event_free(event);
 }
 
@@ -249,12 +247,27 @@ void Wheel(GtkWidget* page, const Json::Value& command) {
   Give(page, event);
 }
 
+/// Tells each view whether it has the keyboard.
+void SendFocus(GtkWidget* page) {
+  const auto send = +[](GtkWidget* view, gpointer data) {
+    auto* self = GTK_WIDGET(data);
+    GdkEvent* event = gdk_event_new(GDK_FOCUS_CHANGE);
+    event->focus_change.window = static_cast<GdkWindow*>(g_object_ref(gtk_widget_get_window(view)));
+    event->focus_change.in = PictureOf(self)->has_keyboard && view == ShownView(self);
+    gtk_widget_send_focus_change(view, event);
+    gdk_event_free(event);
+  };
+  gtk_container_foreach(GTK_CONTAINER(page), send, page);
+}
+
 void Focus(GtkWidget* page, const Json::Value& command) {
-  GdkEvent* event = gdk_event_new(GDK_FOCUS_CHANGE);
-  event->focus_change.window = static_cast<GdkWindow*>(g_object_ref(gtk_widget_get_window(page)));
-  event->focus_change.in = command["focus"].asBool();
-  gtk_widget_send_focus_change(page, event);
-  gdk_event_free(event);
+  PictureOf(page)->has_keyboard = command["focus"].asBool();
+  SendFocus(page);
+}
+
+void OnTurn(GtkWidget* page, GParamSpec*, gpointer) {
+  SendFocus(page);
+  SendHistory(page);
 }
 
 void Key(GtkWidget* page, const Json::Value& command) {
@@ -274,9 +287,14 @@ void Key(GtkWidget* page, const Json::Value& command) {
   Give(page, event);
 }
 
+/// Raises an event in all views: the game may answer a page that is covered by a popup.
 void Raise(GtkWidget* page, const Json::Value& command) {
-  RunScript(page, "window.dispatchEvent(new CustomEvent(" + WriteJson(command["name"].asString()) +
-                      ", {detail: " + WriteJson(command["text"].asString()) + "}))");
+  std::string code = "window.dispatchEvent(new CustomEvent(" +
+                     WriteJson(command["name"].asString()) +
+                     ", {detail: " + WriteJson(command["text"].asString()) + "}))";
+  const auto run =
+      +[](GtkWidget* view, gpointer text) { RunScript(view, *static_cast<std::string*>(text)); };
+  gtk_container_foreach(GTK_CONTAINER(page), run, &code);
 }
 
 /// Passes the next command on to the page, once the page has handled the one before. The browser
@@ -290,13 +308,15 @@ void GiveNext(GtkWidget* page) {
   if (gtk_widget_get_window(page) == nullptr) return;  // without a size yet, or deleted
   give(page, command);
   picture.is_busy = true;
-  const auto on_answer = +[](GObject* view, GAsyncResult* result, gpointer) {
+  const auto on_answer = +[](GObject* view, GAsyncResult* result, gpointer data) {
     webkit_web_view_can_execute_editing_command_finish(WEBKIT_WEB_VIEW(view), result, nullptr);
-    PictureOf(view)->is_busy = false;
-    GiveNext(GTK_WIDGET(view));
+    PictureOf(data)->is_busy = false;
+    GiveNext(GTK_WIDGET(data));
+    g_object_unref(data);
   };
-  webkit_web_view_can_execute_editing_command(WEBKIT_WEB_VIEW(page), WEBKIT_EDITING_COMMAND_COPY,
-                                              nullptr, on_answer, nullptr);
+  webkit_web_view_can_execute_editing_command(WEBKIT_WEB_VIEW(ShownView(page)),
+                                              WEBKIT_EDITING_COMMAND_COPY, nullptr, on_answer,
+                                              g_object_ref(page));
 }
 
 bool IsMove(const std::pair<Command, Json::Value>& order) {
@@ -313,19 +333,22 @@ void InTurn(GtkWidget* page, const Json::Value& command) {
 }
 
 void Back(GtkWidget* page, const Json::Value&) {
-  if (webkit_web_view_can_go_back(WEBKIT_WEB_VIEW(page))) Go(page, webkit_web_view_go_back);
+  GtkWidget* view = ShownView(page);
+  if (webkit_web_view_can_go_back(WEBKIT_WEB_VIEW(view))) return Go(view, webkit_web_view_go_back);
+  ClosePopup(view);
 }
 
 void Forward(GtkWidget* page, const Json::Value&) {
-  if (webkit_web_view_can_go_forward(WEBKIT_WEB_VIEW(page))) Go(page, webkit_web_view_go_forward);
+  GtkWidget* view = ShownView(page);
+  if (webkit_web_view_can_go_forward(WEBKIT_WEB_VIEW(view))) Go(view, webkit_web_view_go_forward);
 }
 
-void Refresh(GtkWidget* page, const Json::Value&) { Go(page, webkit_web_view_reload); }
+void Refresh(GtkWidget* page, const Json::Value&) { Go(ShownView(page), webkit_web_view_reload); }
 
-void Stop(GtkWidget* page, const Json::Value&) { StopLoad(page); }
+void Stop(GtkWidget* page, const Json::Value&) { StopLoad(ShownView(page)); }
 
 void Zoom(GtkWidget* page, const Json::Value& command) {
-  webkit_web_view_set_zoom_level(WEBKIT_WEB_VIEW(page), command["level"].asDouble());
+  webkit_web_view_set_zoom_level(WEBKIT_WEB_VIEW(ShownView(page)), command["level"].asDouble());
 }
 
 gboolean CancelDrag(gpointer drag) {
@@ -348,7 +371,6 @@ void ForbidDrags(GtkWidget* page) {
   webkit_user_content_manager_add_script(
       webkit_web_view_get_user_content_manager(WEBKIT_WEB_VIEW(page)), script);
   webkit_user_script_unref(script);
-  g_signal_connect(page, "drag-begin", G_CALLBACK(OnDrag), nullptr);
 }
 
 /// Turns off features that don't work for a page without a window.
@@ -400,6 +422,26 @@ void HideScrollBars(GtkWidget* page) {
   webkit_user_style_sheet_unref(style);
 }
 
+/// Called for each view of a page.
+void OnNewView(GtkWidget* page, GtkWidget* view, gpointer) {
+  g_object_set_data(G_OBJECT(view), "picture", PictureOf(page));
+  // The game sends text that has already passed its input method.
+  webkit_web_view_set_input_method_context(WEBKIT_WEB_VIEW(view), nullptr);
+  g_signal_connect(view, "load-changed", G_CALLBACK(OnLoad), page);
+  g_signal_connect(view, "notify::title", G_CALLBACK(OnTitle), page);
+  g_signal_connect(view, "web-process-terminated", G_CALLBACK(OnCrash), page);
+  g_signal_connect(view, "drag-begin", G_CALLBACK(OnDrag), nullptr);
+  g_signal_connect(view, "show-option-menu", G_CALLBACK(OnList), nullptr);
+  g_signal_connect(view, "authenticate", G_CALLBACK(OnPassword), nullptr);
+  g_signal_connect(view, "permission-request", G_CALLBACK(OnRequest), nullptr);
+  // These would open on the player's screen, too, and stay there when the page is deleted.
+  for (const char* request : {"context-menu", "print", "run-file-chooser", "run-color-chooser"}) {
+    g_signal_connect(view, request, G_CALLBACK(+[]() -> gboolean { return TRUE; }), nullptr);
+  }
+  g_signal_connect_swapped(webkit_web_view_get_back_forward_list(WEBKIT_WEB_VIEW(view)), "changed",
+                           G_CALLBACK(SendHistory), page);
+}
+
 }  // namespace
 
 const std::map<std::string, void (*)(GtkWidget*, const Json::Value&)> kPictureCommands = {
@@ -415,25 +457,14 @@ GtkWidget* NewPicturePage(unsigned control, bool has_scroll_bars) {
   g_object_set_data_full(G_OBJECT(page), "picture", new Picture{control},
                          [](gpointer picture) { delete static_cast<Picture*>(picture); });
   gtk_container_add(GTK_CONTAINER(window), page);
-  // The game sends text that has already passed its input method.
-  webkit_web_view_set_input_method_context(WEBKIT_WEB_VIEW(page), nullptr);
-  if (!has_scroll_bars) HideScrollBars(page);
-  ForbidDrags(page);
-  TurnFeaturesOff(page);
+  GtkWidget* view = ShownView(page);
+  if (!has_scroll_bars) HideScrollBars(view);
+  ForbidDrags(view);
+  TurnFeaturesOff(view);
+  OnNewView(page, view, nullptr);
+  g_signal_connect(page, "add", G_CALLBACK(OnNewView), nullptr);
+  g_signal_connect(page, "notify::visible-child", G_CALLBACK(OnTurn), nullptr);
   g_signal_connect(page, "realize", G_CALLBACK(OnRealize), nullptr);
-  g_signal_connect(page, "load-changed", G_CALLBACK(OnLoad), nullptr);
-  g_signal_connect(page, "notify::title", G_CALLBACK(OnTitle), nullptr);
-  g_signal_connect(page, "web-process-terminated", G_CALLBACK(OnCrash), nullptr);
-  g_signal_connect(page, "script-dialog", G_CALLBACK(OnQuestion), nullptr);
-  g_signal_connect(page, "show-option-menu", G_CALLBACK(OnList), nullptr);
-  g_signal_connect(page, "authenticate", G_CALLBACK(OnPassword), nullptr);
-  g_signal_connect(page, "permission-request", G_CALLBACK(OnRequest), nullptr);
-  // These would open on the player's screen, too, and stay there when the page is deleted.
-  for (const char* request : {"context-menu", "print", "run-file-chooser", "run-color-chooser"}) {
-    g_signal_connect(page, request, G_CALLBACK(+[]() -> gboolean { return TRUE; }), nullptr);
-  }
-  g_signal_connect(webkit_web_view_get_back_forward_list(WEBKIT_WEB_VIEW(page)), "changed",
-                   G_CALLBACK(OnHistory), page);
   return page;
 }
 

@@ -64,6 +64,14 @@ void Forget(unsigned window) {
   windows.erase(window);
 }
 
+/// Closes the popup that covers a page in a window. Returns false when there is none.
+bool ClosePopupIn(unsigned window) {
+  return std::ranges::any_of(controls, [=](const auto& entry) {
+    const auto& [widget, owner] = entry.second;
+    return owner == window && GTK_IS_STACK(widget) && ClosePopup(ShownView(widget));
+  });
+}
+
 void UseStyle() {
   GtkCssProvider* style = gtk_css_provider_new();
   gtk_css_provider_load_from_data(style, kStyle, -1, nullptr);
@@ -129,11 +137,13 @@ void OpenWindow(const Json::Value& wanted) {
   GtkWindowGroup* group = gtk_window_group_new();
   gtk_window_group_add_window(group, GTK_WINDOW(window));
   g_object_unref(group);
-  g_signal_connect(window, "delete-event", G_CALLBACK(+[](GtkWidget* self, GdkEvent*, gpointer) {
+  g_signal_connect(window, "delete-event",
+                   G_CALLBACK(+[](GtkWidget* self, GdkEvent*, gpointer data) -> gboolean {
+                     if (ClosePopupIn(NumberOf(data))) return TRUE;  // the window stays
                      ReturnKeyboard(GTK_WINDOW(self));
                      return FALSE;  // GTK destroys the window
                    }),
-                   nullptr);
+                   GUINT_TO_POINTER(number));
   // A window inside another one is destroyed with it.
   g_signal_connect(window, "destroy", G_CALLBACK(+[](GtkWidget* self, gpointer data) {
                      CloseDialogs(GTK_WINDOW(self));
@@ -178,7 +188,7 @@ GtkWidget* NewControl(const Json::Value& command) {
   if (type == "page") {
     GtkWidget* page =
         NewPage(command["control"].asUInt(), command.get("longest_call", kLongestCall).asUInt());
-    LetPageUseEscape(page);
+    LetPageUseEscape(ShownView(page));
     return page;
   }
   return nullptr;
@@ -272,7 +282,7 @@ void NavigatePage(GtkWidget* widget, const Json::Value& command) {
 }
 
 void RunPageScript(GtkWidget* widget, const Json::Value& command) {
-  RunScript(widget, command["code"].asString());
+  RunScript(ShownView(widget), command["code"].asString());
 }
 
 void ShowControl(GtkWidget* widget, const Json::Value& command) {
