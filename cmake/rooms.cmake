@@ -1,8 +1,12 @@
 # orva_ship(TARGET [FOLDER]): what a game ships beside itself lies in one folder, build/orva.
 function(orva_ship target)
   set(folder ${PROJECT_BINARY_DIR}/orva/${ARGV1})
+  # A game that adds the library may have set other folders for each configuration, which come first.
+  string(TOUPPER "${CMAKE_BUILD_TYPE}" config)
   set_target_properties(${target} PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${folder}
-                                             RUNTIME_OUTPUT_DIRECTORY ${folder})
+                                             RUNTIME_OUTPUT_DIRECTORY ${folder}
+                                             LIBRARY_OUTPUT_DIRECTORY_${config} ${folder}
+                                             RUNTIME_OUTPUT_DIRECTORY_${config} ${folder})
   install(TARGETS ${target} LIBRARY DESTINATION lib/orva/${ARGV1} RUNTIME DESTINATION lib/orva/${ARGV1})
 endfunction()
 

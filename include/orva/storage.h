@@ -26,7 +26,7 @@
 //
 // When a save doesn't exist yet, the result is `kErrorFileNotFound`, or `kErrorFolderNotFound` if
 // the folder in its name doesn't exist either. A new player gets the second one for
-// "saves/slot1.sav". A full disk is reported as `kErrorDiskFull`.
+// every name. A full disk is reported as `kErrorDiskFull`.
 #pragma once
 
 #include <cstdint>
@@ -52,8 +52,8 @@ class IOrvaFile : public IOrvaComponent {
   /// Returns the number of bytes written. The file ends after them.
   virtual std::uint32_t Write(const void* buffer, std::uint32_t size, OrvaResult* result) = 0;
 
-  // These run one after the other, with up to 100 MiB each. After `Release` no more events come,
-  // but the waiting writes are still completed.
+  // These run one after the other, with up to 100 MiB each. After `Release` only events that are
+  // already on their way still come, but the waiting writes are completed.
 
   /// Answered by an `AsyncReadFileResult`.
   virtual OrvaResult AsyncRead(std::uint32_t size, const OrvaBaseString& user_data) = 0;

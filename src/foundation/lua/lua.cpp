@@ -28,11 +28,16 @@ const struct {
 #undef LUA_FUNCTION
 };
 
+/// Whether the game or this library is built with a sanitizer that refuses `RTLD_DEEPBIND`.
+bool IsSanitized() {
+  return dlsym(RTLD_DEFAULT, "__asan_init") != nullptr ||
+         dlsym(RTLD_DEFAULT, "__tsan_init") != nullptr;
+}
+
 bool Open() {
   int mode = RTLD_NOW | RTLD_LOCAL;
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-  mode |= RTLD_DEEPBIND;  // else Lua's own calls could land in a Lua that the game contains
-#endif
+  // Otherwise Lua's own calls could land in a Lua that the game contains.
+  if (!IsSanitized()) mode |= RTLD_DEEPBIND;
   void* lua = dlopen("liblua5.1.so.0", mode);
   if (lua == nullptr) return false;
   for (const auto& function : kFunctions) {
