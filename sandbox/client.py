@@ -86,7 +86,8 @@ def player_of(process):
     environment = pathlib.Path(f"/proc/{process}/environ").read_bytes().decode(errors="replace").split("\0")
     names = [entry.partition("=")[2] for entry in environment if entry.startswith("ORVA_PLAYER=")] or ["Ada"]
     if names[0] not in PLAYERS:
-        raise ValueError(f"ORVA_PLAYER is none of {', '.join(PLAYERS)}")
+        print(f"client.py: nobody plays: ORVA_PLAYER is none of {', '.join(PLAYERS)}", file=sys.stderr, flush=True)
+        raise ValueError("ORVA_PLAYER")
     return PLAYERS[names[0]]
 
 

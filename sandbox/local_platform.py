@@ -13,7 +13,8 @@ its client shows no pages, notices or text windows above games. For these, examp
 through examples/launcher.cpp, which in turn sells no content. What players share is public after a review
 of five seconds; GET {web}/sandbox/review?last=SECONDS changes that.
 
-A game that is started with "env ORVA_PLAYER=Dora" in front is played by Dora, who finds what Ada has shared.
+A game that is started with "env ORVA_PLAYER=Dora" in front is played by Dora. She finds what Ada has shared in
+the same run, such as -- sh -c "game {library}; sleep 6; env ORVA_PLAYER=Dora game {library}".
 GET {web}/sandbox/subscribe?player=700004&number=ID subscribes her to a work, as its page would.
 
 It fails when the program does, and when a ticket or a key is in the library's log.

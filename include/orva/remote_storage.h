@@ -49,8 +49,8 @@ struct RemoteStorageGameInfo {
   /// lies in the `user_data_path` that the game is told. Without the client a game can choose its
   /// place before it first uses saves; otherwise it lies in the folder "PLAYER" beside the program,
   /// and nothing can be saved if the player can't write there, as after an installation for all
-  /// users. Choose another place for each player: whoever signs in takes over the saves that lie
-  /// there, and uploads them.
+  /// users. Choose a different place for each player: whoever signs in takes over the saves that
+  /// lie there, and uploads them.
   OrvaBaseString file_path;
   std::uint32_t total_quota = 0;   // bytes
   OrvaBaseString fixed_file_path;  // with `use_fixed_path`: where the game itself keeps its saves
