@@ -185,8 +185,62 @@ class GameWindow {
     return has_heard;
   }
 
+  void Place(uint32_t x, uint32_t y, uint32_t width, uint32_t height) {
+    const uint32_t values[] = {x, y, width, height};
+    xcb_configure_window(connection_, window_,
+                         XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y | XCB_CONFIG_WINDOW_WIDTH |
+                             XCB_CONFIG_WINDOW_HEIGHT,
+                         values);
+    xcb_flush(connection_);
+  }
+
+  xcb_window_t number() const { return window_; }
+
  private:
   xcb_connection_t* const connection_ = xcb_connect(nullptr, nullptr);
+  const xcb_window_t window_ = xcb_generate_id(connection_);
+};
+
+/// Tells other programs what a window manager tells them: its windows, and which one the player is
+/// in.
+class WindowManager {
+ public:
+  explicit WindowManager(xcb_window_t game) : game_(game) {
+    xcb_create_window(connection_, XCB_COPY_FROM_PARENT, window_, root_, 0, 0, 1, 1, 0,
+                      XCB_WINDOW_CLASS_INPUT_ONLY, XCB_COPY_FROM_PARENT, 0, nullptr);
+    Tell(root_, "_NET_SUPPORTED", XCB_ATOM_ATOM, Atom("_NET_ACTIVE_WINDOW"));
+    Tell(root_, "_NET_CLIENT_LIST", XCB_ATOM_WINDOW, game_);
+    Activate(game_);
+    for (const xcb_window_t window : {window_, root_}) {
+      Tell(window, "_NET_SUPPORTING_WM_CHECK", XCB_ATOM_WINDOW, window_);
+    }
+  }
+  ~WindowManager() { xcb_disconnect(connection_); }
+
+  void ActivateGame() { Activate(game_); }
+  void ActivateDesktop() { Activate(root_); }
+
+ private:
+  void Activate(xcb_window_t window) { Tell(root_, "_NET_ACTIVE_WINDOW", XCB_ATOM_WINDOW, window); }
+
+  xcb_atom_t Atom(std::string_view name) {
+    const auto request =
+        xcb_intern_atom(connection_, 0, static_cast<uint16_t>(name.size()), name.data());
+    xcb_intern_atom_reply_t* reply = xcb_intern_atom_reply(connection_, request, nullptr);
+    const xcb_atom_t atom = reply != nullptr ? reply->atom : 0;
+    std::free(reply);
+    return atom;
+  }
+
+  void Tell(xcb_window_t window, std::string_view property, xcb_atom_t type, uint32_t value) {
+    xcb_change_property(connection_, XCB_PROP_MODE_REPLACE, window, Atom(property), type, 32, 1,
+                        &value);
+    xcb_flush(connection_);
+  }
+
+  const xcb_window_t game_;
+  xcb_connection_t* const connection_ = xcb_connect(nullptr, nullptr);
+  const xcb_window_t root_ = xcb_setup_roots_iterator(xcb_get_setup(connection_)).data->root;
   const xcb_window_t window_ = xcb_generate_id(connection_);
 };
 
@@ -373,6 +427,31 @@ TEST_F(AboveGame, NoticesLeaveTheKeyboardToTheGame) {
   EXPECT_EQ(Answered(7), ORVA_POPUP_WINDOW_RESPONSE_TIMEOUT) << "after six seconds";
   EXPECT_TRUE(PumpUntil([] { return window_->HasHeardKey(); }, OrvaFireEvents));
   EXPECT_TRUE(PumpUntil([] { return platform_->Heard("heard 118 of 0"); }, OrvaFireEvents));
+}
+
+TEST_F(AboveGame, NoticesAreSeenInTheGameWhileThePlayerIsThere) {
+  const auto has_middle = [](const std::string& x) {
+    const std::string ask =
+        "eval $(xdotool getwindowgeometry --shell $W) && [ $((X + WIDTH / 2)) " + x + " ]";
+    return Act("温馨提示", Until(ask) + ask);
+  };
+  Order("notice 10");
+  ASSERT_TRUE(has_middle("= 640"));
+  window_->Place(20, 30, 800, 500);
+  ASSERT_TRUE(has_middle("= 420"));
+  {
+    WindowManager manager(window_->number());
+    manager.ActivateDesktop();
+    ASSERT_TRUE(has_middle("-gt 1280")) << "off the screen";
+    manager.ActivateGame();
+    ASSERT_TRUE(has_middle("= 420"));
+    manager.ActivateDesktop();
+    ASSERT_TRUE(has_middle("-gt 1280"));
+  }
+  ASSERT_TRUE(has_middle("= 420")) << "nobody tells any more where the player is";
+  ASSERT_TRUE(Act("温馨提示", Click(120, 160)));
+  EXPECT_NE(Answered(10), -1) << "it still takes clicks";
+  window_->Place(90, 50, 1100, 700);
 }
 
 GameMessage TextRequest() {

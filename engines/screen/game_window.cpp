@@ -12,8 +12,11 @@ namespace {
 
 constexpr const char* kGameProcess = "game-process";
 constexpr const char* kGameWindow = "game-window";
+constexpr const char* kPlace = "place-in-game";
 constexpr const char* kLooks = "looks-for-game";
+constexpr const char* kActiveWindow = "_NET_ACTIVE_WINDOW";
 constexpr unsigned kBetweenLooks = 500;  // ms
+constexpr int kBeyondScreen = 10'000;
 
 struct FreeReply {
   void operator()(void* reply) const { std::free(reply); }
@@ -32,12 +35,46 @@ class GameWindows {
   xcb_window_t Find(xcb_window_t known) {
     if (xcb_connection_has_error(connection_) == 0) {
       if (known != 0 && IsVisible(known)) Compare(known);
-      Search(xcb_setup_roots_iterator(xcb_get_setup(connection_)).data->root);
+      Search(Root());
     }
     return largest_;
   }
 
+  /// Whether the player has minimized the game or is in another program, as the window manager
+  /// tells. A game that it doesn't manage, such as one that draws without X, is never left.
+  bool IsLeft() {
+    if (xcb_connection_has_error(connection_) != 0) return false;
+    const xcb_window_t active = Number(Root(), kActiveWindow);
+    // Windows that this library shows belong to a window of the game, and their dialogs to them.
+    constexpr int kMostOwners = 10;  // a program may have made a circle
+    xcb_window_t owner = active;
+    for (int i = 0; i < kMostOwners && owner != 0; ++i) {
+      if (IsOfGame(owner)) return false;
+      owner = Number(owner, "WM_TRANSIENT_FOR");
+    }
+    constexpr uint32_t kMinimized = 3;  // IconicState
+    bool is_left = false;
+    for (uint32_t i = 0; const xcb_window_t window = Number(Root(), "_NET_CLIENT_LIST", i); ++i) {
+      if (!IsOfGame(window)) continue;
+      if (active == 0 && Number(window, "WM_STATE") != kMinimized) return false;
+      is_left = true;
+    }
+    return is_left;
+  }
+
  private:
+  xcb_window_t Root() { return xcb_setup_roots_iterator(xcb_get_setup(connection_)).data->root; }
+
+  /// Returns a number in a property of a window, or 0 behind the last one.
+  uint32_t Number(xcb_window_t window, const char* property, uint32_t index = 0) {
+    const auto atom = static_cast<xcb_atom_t>(gdk_x11_get_xatom_by_name(property));
+    const Reply<xcb_get_property_reply_t> reply(xcb_get_property_reply(
+        connection_, xcb_get_property(connection_, 0, window, atom, XCB_ATOM_ANY, index, 1),
+        nullptr));
+    if (!reply || reply->format != 32 || reply->value_len == 0) return 0;
+    return *static_cast<const uint32_t*>(xcb_get_property_value(reply.get()));
+  }
+
   void Search(xcb_window_t parent) {
     const Reply<xcb_query_tree_reply_t> tree(
         xcb_query_tree_reply(connection_, xcb_query_tree(connection_, parent), nullptr));
@@ -95,10 +132,13 @@ class ErrorsIgnored {
 GdkRectangle AreaOf(GdkWindow* game) {
   GdkRectangle area = {};
   if (game == nullptr) game = gdk_get_default_root_window();
+  GdkDisplay* display = gdk_window_get_display(game);
+  gdk_x11_display_error_trap_push(display);
   gdk_window_get_origin(game, &area.x, &area.y);
-  area.width = gdk_window_get_width(game);
-  area.height = gdk_window_get_height(game);
-  return area;
+  // `gdk_window_get_width` returns the size that the game's window had when it was first seen.
+  gdk_window_get_geometry(game, nullptr, nullptr, &area.width, &area.height);
+  const bool is_gone = gdk_x11_display_error_trap_pop(display) != 0;
+  return is_gone ? AreaOf(nullptr) : area;
 }
 
 /// Returns the position of a window in an area. `place` is 0 for the centre, or a corner from 1 to
@@ -139,7 +179,7 @@ bool BindToGame(GtkWindow* window) {
 
 bool HasWindowManager() {
   return gdk_x11_screen_supports_net_wm_hint(gdk_screen_get_default(),
-                                             gdk_atom_intern_static_string("_NET_ACTIVE_WINDOW"));
+                                             gdk_atom_intern_static_string(kActiveWindow));
 }
 
 /// Whether the game has raised its window above this one. A window manager prevents that.
@@ -157,21 +197,86 @@ bool IsBelowGame(GtkWindow* window) {
   return is_below;
 }
 
+bool IsPopup(GtkWindow* window) { return gtk_window_get_window_type(window) == GTK_WINDOW_POPUP; }
+
+/// Takes a popup off the screen while the player has left its game. For other windows the window
+/// manager does that.
+bool HideIfLeft(GtkWindow* window) {
+  const unsigned process = GPOINTER_TO_UINT(g_object_get_data(G_OBJECT(window), kGameProcess));
+  if (!IsPopup(window) || !HasWindowManager() || !GameWindows(process).IsLeft()) return false;
+  gtk_window_move(window, kBeyondScreen, 0);
+  return true;
+}
+
+bool IsHidden(GtkWindow* window) {
+  int left = 0;
+  gtk_window_get_position(window, &left, nullptr);
+  return left >= kBeyondScreen;
+}
+
+void MoveToPlace(GtkWindow* window) {
+  const auto& command = *static_cast<Json::Value*>(g_object_get_data(G_OBJECT(window), kPlace));
+  const bool has_place = command.isMember("left") || command["position"].asInt() != 0;
+  // GTK centres the window when it is first shown.
+  if (GameOf(window) == nullptr && !has_place && !IsHidden(window)) return;
+  const int width = command["width"].asInt(), height = command["height"].asInt();
+  const int scale = gtk_widget_get_scale_factor(GTK_WIDGET(window));
+  const GdkPoint place = PlaceIn(AreaOf(GameOf(window)), width, height, scale, command);
+  // A window that is larger than the game's could otherwise reach beyond the edge of the screen.
+  const GdkRectangle screen = AreaOf(nullptr);
+  gtk_window_move(window, std::clamp(place.x, 0, std::max(screen.width - width, 0)),
+                  std::clamp(place.y, 0, std::max(screen.height - height, 0)));
+}
+
 /// Binds the window to a new window of the game. A game may create its window later than this one,
 /// or create another one for the full screen, which then covers this one and has the keyboard.
-gboolean LookForGame(gpointer data) {
+void LookForGame(GtkWindow* window) {
   const ErrorsIgnored ignored;
-  GtkWindow* window = GTK_WINDOW(data);
-  if (!gtk_widget_get_visible(GTK_WIDGET(window))) return G_SOURCE_CONTINUE;
-  if (BindToGame(window) || IsBelowGame(window)) BringToFront(window);
+  if (HideIfLeft(window)) return;
+  const bool is_back = IsHidden(window), is_new = BindToGame(window);
+  if (IsPopup(window)) MoveToPlace(window);
+  if (is_back || is_new || IsBelowGame(window)) BringToFront(window);
+}
+
+gboolean OnLook(gpointer window) {
+  if (gtk_widget_get_visible(GTK_WIDGET(window))) LookForGame(GTK_WINDOW(window));
   return G_SOURCE_CONTINUE;
+}
+
+/// Looks at once when the player goes to another window.
+GdkFilterReturn OnScreenEvent(GdkXEvent* data, GdkEvent*, gpointer popup) {
+  const auto& event = *static_cast<XEvent*>(data);
+  if (event.type == PropertyNotify &&
+      event.xproperty.atom == gdk_x11_get_xatom_by_name(kActiveWindow)) {
+    LookForGame(GTK_WINDOW(popup));
+  }
+  return GDK_FILTER_CONTINUE;
+}
+
+/// Draws all of a window when a part of it is uncovered: pages leave such a part empty.
+GdkFilterReturn OnWindowEvent(GdkXEvent* event, GdkEvent*, gpointer window) {
+  if (static_cast<XEvent*>(event)->type == Expose) gtk_widget_queue_draw(GTK_WIDGET(window));
+  return GDK_FILTER_CONTINUE;
+}
+
+void WatchScreen(GtkWindow* popup) {
+  GdkWindow* screen = gdk_get_default_root_window();
+  gdk_window_set_events(
+      screen, static_cast<GdkEventMask>(gdk_window_get_events(screen) | GDK_PROPERTY_CHANGE_MASK));
+  gdk_window_add_filter(screen, OnScreenEvent, popup);
+  g_signal_connect(popup, "destroy", G_CALLBACK(+[](GtkWidget* self, gpointer) {
+                     gdk_window_remove_filter(gdk_get_default_root_window(), OnScreenEvent, self);
+                   }),
+                   nullptr);
 }
 
 void StandAbove(GtkWindow* window, uint32_t process) {
   gtk_widget_realize(GTK_WIDGET(window));
   g_object_set_data(G_OBJECT(window), kGameProcess, GUINT_TO_POINTER(process));
+  gdk_window_add_filter(gtk_widget_get_window(GTK_WIDGET(window)), OnWindowEvent, window);
   BindToGame(window);
-  const unsigned looks = g_timeout_add(kBetweenLooks, LookForGame, window);
+  if (IsPopup(window)) WatchScreen(window);
+  const unsigned looks = g_timeout_add(kBetweenLooks, OnLook, window);
   g_object_set_data_full(G_OBJECT(window), kLooks, GUINT_TO_POINTER(looks),
                          [](gpointer source) { g_source_remove(GPOINTER_TO_UINT(source)); });
 }
@@ -180,7 +285,7 @@ void StandAbove(GtkWindow* window, uint32_t process) {
 
 void BringToFront(GtkWindow* window) {
   GdkWindow* shown = gtk_widget_get_window(GTK_WIDGET(window));
-  if (gtk_window_get_window_type(window) == GTK_WINDOW_POPUP) return gdk_window_raise(shown);
+  if (IsPopup(window)) return gdk_window_raise(shown);
   // By default GTK sends the time of the last input in its own windows. The request would then be
   // older than the game's last input, and be ignored.
   gtk_window_present_with_time(window, gdk_x11_get_server_time(shown));
@@ -188,17 +293,11 @@ void BringToFront(GtkWindow* window) {
 
 void PlaceAbove(GtkWindow* window, const Json::Value& command) {
   const ErrorsIgnored ignored;
+  g_object_set_data_full(G_OBJECT(window), kPlace, new Json::Value(command),
+                         [](gpointer place) { delete static_cast<Json::Value*>(place); });
   if (command.isMember("process")) StandAbove(window, command["process"].asUInt());
-  const int width = command["width"].asInt(), height = command["height"].asInt();
-  gtk_window_resize(window, width, height);
-  const bool has_place = command.isMember("left") || command["position"].asInt() != 0;
-  if (GameOf(window) == nullptr && !has_place) return;  // GTK centres the window
-  const int scale = gtk_widget_get_scale_factor(GTK_WIDGET(window));
-  const GdkPoint place = PlaceIn(AreaOf(GameOf(window)), width, height, scale, command);
-  // A window that is larger than the game's could otherwise reach beyond the edge of the screen.
-  const GdkRectangle screen = AreaOf(nullptr);
-  gtk_window_move(window, std::clamp(place.x, 0, std::max(screen.width - width, 0)),
-                  std::clamp(place.y, 0, std::max(screen.height - height, 0)));
+  gtk_window_resize(window, command["width"].asInt(), command["height"].asInt());
+  if (!HideIfLeft(window)) MoveToPlace(window);
 }
 
 void ReturnKeyboard(GtkWindow* window) {
