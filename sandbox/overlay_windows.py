@@ -93,9 +93,10 @@ class Page(Window):
         self.reply_to_navigations(FAILURE)
 
     def on_clicked(self, event):
-        # A window that the page has opened is closed when there is nothing to go back to.
-        back = "history.length > 1 ? history.back() : close()"
-        self.run(back if event["control"] == self.number + 1 else "location.reload()")
+        if event["control"] == self.number + 1:
+            self.tell("back", control=self.number)
+        else:
+            self.run("location.reload()")
 
     def on_called(self, event):
         value = event["json"]

@@ -258,6 +258,11 @@ TEST_F(Game, ShowsInPlaceOfThePageWhatItOpensInANewWindow) {
   page_->ExecuteScriptEvent(u"goods", u"a hat");
   EXPECT_TRUE(WaitFor("goods a hat")) << "the first page doesn't hear the game";
   TakeEvents();
+  page_->ExecuteScriptEvent(u"go", u"http://127.0.0.99/");
+  EXPECT_TRUE(WaitFor("error"));
+  page_->Refresh();
+  EXPECT_TRUE(WaitFor("loaded /web/shop.html?owner=Anna"));
+  TakeEvents();
   EXPECT_TRUE(changes(u"paid", u"a sword")) << "the first page is not drawn again";
   EXPECT_TRUE(WaitFor("goods a sword"));
   EXPECT_TRUE(WaitFor("loaded /web/greedy.html"));

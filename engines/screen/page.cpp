@@ -460,7 +460,6 @@ bool ClosePopup(GtkWidget* view) {
   auto* next = WEBKIT_WEB_VIEW(g_list_last(others)->data);
   g_list_free(others);
   gtk_stack_set_visible_child(GTK_STACK(page), GTK_WIDGET(next));
-  gtk_widget_grab_focus(GTK_WIDGET(next));
   g_object_notify(G_OBJECT(next), "title");
   // The browser still uses the view, for instance while it reports a crash.
   const auto destroy = +[](gpointer popup) -> gboolean {
@@ -469,6 +468,8 @@ bool ClosePopup(GtkWidget* view) {
   };
   g_idle_add_full(G_PRIORITY_HIGH, destroy, g_object_ref(view), g_object_unref);
   gtk_container_remove(GTK_CONTAINER(page), view);
+  // If an open calendar of the popup still had the focus, GTK would use it after its end.
+  gtk_widget_grab_focus(GTK_WIDGET(next));
   if (!is_shown || !StateOf(next).has_shown || webkit_web_view_is_loading(next)) return true;
   if (const char* address = ShownAddress(next)) SendLoaded(StateOf(next), address);
   Await(next, [=] { LoadShown(next); });  // a popup that hangs stops this view, too
@@ -518,6 +519,12 @@ void Navigate(GtkWidget* stack, const std::string& address, const std::string& c
 void Go(GtkWidget* view, void (*step)(WebKitWebView*)) {
   step(WEBKIT_WEB_VIEW(view));
   Await(WEBKIT_WEB_VIEW(view), [=] { Go(view, step); });
+}
+
+void GoBack(GtkWidget* page) {
+  GtkWidget* view = ShownView(page);
+  if (webkit_web_view_can_go_back(WEBKIT_WEB_VIEW(view))) return Go(view, webkit_web_view_go_back);
+  ClosePopup(view);
 }
 
 void StopLoad(GtkWidget* view) {

@@ -27,6 +27,8 @@ bool ClosePopup(GtkWidget* view);
 /// succeeds.
 void Navigate(GtkWidget* page, const std::string& address, const std::string& ca_file,
               bool is_insistent);
+/// Shows the page before, or closes a popup that has none.
+void GoBack(GtkWidget* page);
 /// Goes back or forward, or loads the page again, with the function `step` of the browser.
 void Go(GtkWidget* view, void (*step)(WebKitWebView*));
 void StopLoad(GtkWidget* view);

@@ -332,12 +332,6 @@ void InTurn(GtkWidget* page, const Json::Value& command) {
   GiveNext(page);
 }
 
-void Back(GtkWidget* page, const Json::Value&) {
-  GtkWidget* view = ShownView(page);
-  if (webkit_web_view_can_go_back(WEBKIT_WEB_VIEW(view))) return Go(view, webkit_web_view_go_back);
-  ClosePopup(view);
-}
-
 void Forward(GtkWidget* page, const Json::Value&) {
   GtkWidget* view = ShownView(page);
   if (webkit_web_view_can_go_forward(WEBKIT_WEB_VIEW(view))) Go(view, webkit_web_view_go_forward);
@@ -448,8 +442,7 @@ const std::map<std::string, void (*)(GtkWidget*, const Json::Value&)> kPictureCo
     {"view", SetView},        {"returned", Return},     {"active", SetActive},
     {"mouse", InTurn<Mouse>}, {"wheel", InTurn<Wheel>}, {"focus", InTurn<Focus>},
     {"key", InTurn<Key>},     {"event", InTurn<Raise>}, {"zoom", Zoom},
-    {"back", Back},           {"forward", Forward},     {"stop", Stop},
-    {"refresh", Refresh}};
+    {"forward", Forward},     {"stop", Stop},           {"refresh", Refresh}};
 
 GtkWidget* NewPicturePage(unsigned control, bool has_scroll_bars) {
   GtkWidget* window = NewHiddenWindow();

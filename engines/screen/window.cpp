@@ -281,6 +281,8 @@ void NavigatePage(GtkWidget* widget, const Json::Value& command) {
            command["insistent"].asBool());
 }
 
+void GoBackInPage(GtkWidget* widget, const Json::Value&) { GoBack(widget); }
+
 void RunPageScript(GtkWidget* widget, const Json::Value& command) {
   RunScript(ShownView(widget), command["code"].asString());
 }
@@ -308,11 +310,8 @@ const std::map<std::string, void (*)(const Json::Value&)> kCommands = {
     {"place", PlaceWindow}, {"page", AddPage},   {"drop", DropPage}};
 
 const std::map<std::string, void (*)(GtkWidget*, const Json::Value&)> kControlCommands = {
-    {"text", SetText},
-    {"picture", SetPicture},
-    {"navigate", NavigatePage},
-    {"script", RunPageScript},
-    {"visible", ShowControl}};
+    {"text", SetText},      {"picture", SetPicture},   {"navigate", NavigatePage},
+    {"back", GoBackInPage}, {"script", RunPageScript}, {"visible", ShowControl}};
 
 }  // namespace
 

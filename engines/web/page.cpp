@@ -276,11 +276,13 @@ void Page::OnNavigated(const Json::Value& event, bool succeeded) {
   {
     std::lock_guard lock(mutex_);
     if (succeeded && !IsWebAddress(address)) {
-      succeeded = false;
+      has_come_ = succeeded = false;
       address = url_;
     }
-    has_come_ = succeeded;
-    if (succeeded) url_ = address;  // may differ after a link or a redirection
+    if (succeeded) {
+      has_come_ = true;  // and stays when a link leads nowhere
+      url_ = address;    // may differ after a link or a redirection
+    }
   }
   const std::u16string url = pelmo::Utf8ToWide(address);
   std::lock_guard lock(sink_mutex_);
