@@ -210,6 +210,9 @@ class TextInput : public testing::Test, public IOrvaEvent {
     int key = 0;
     for (int attempt = 0; attempt < kAttempts && key == 0; ++attempt) {
       window_.TakeKeys();
+      written_.clear();  // an earlier text may have been the same
+      states_.clear();
+      composition_ = {};
       Type("type --delay 50 " + letters);
       const auto has_missed_one = [this] { return !WithoutLoneReleases(window_.keys()).empty(); };
       AwaitSoon([&] { return (key = KeyOf(letters, text)) != 0 || has_missed_one(); });
@@ -323,12 +326,14 @@ TEST_F(TextInput, SurvivesTheProgramThatWatchesTheKeys) {
   BeginToWrite();
   Type("type --delay 50 ni");
   ASSERT_TRUE(Until([this] { return states_.starts_with("12"); }));
-  const int program = ChildNamed("orva-input");
-  ASSERT_GT(program, 0);
-  kill(program, SIGKILL);
-  ASSERT_TRUE(Until([this] { return states_.ends_with('3'); }));
-  ASSERT_TRUE(Until([] { return languages_.GetCurrentInputLanguage() != 0; })) << "it runs again";
-  states_.clear();
+  for (int i = 0; i < 2; ++i) {  // the second time, there is a pause before it starts again
+    const int program = ChildNamed("orva-input");
+    ASSERT_GT(program, 0);
+    kill(program, SIGKILL);
+    ASSERT_TRUE(Until([] { return languages_.GetCurrentInputLanguage() == 0; }));
+    EXPECT_TRUE(states_.ends_with('3'));
+    ASSERT_TRUE(Until([] { return languages_.GetCurrentInputLanguage() != 0; })) << "it runs again";
+  }
   Write("nihao", "你好");
 }
 

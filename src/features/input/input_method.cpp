@@ -65,6 +65,7 @@ bool InputMethod::Start() {
   program_ = platform::PartnerProgram::Start(
       Common::GetPathDirectory(platform::LibraryPath()) + "Vandu\\orva-input", {});
   if (!program_) return ORVA_FAIL(false, "[InputMethod]Start, the program does not start");
+  for (const uint64_t window : windows_) Capture(window);  // after the program has ended by itself
   return true;
 }
 
@@ -76,7 +77,7 @@ bool InputMethod::Send(const char* command, Json::Value values) {
 bool InputMethod::Capture(uint64_t window) {
   Json::Value values;
   values["window"] = Json::UInt64{window};
-  // With other windows there, `Update` takes the keys of all as soon as the program runs again.
+  // With other windows there, `Update` starts the program again, which then takes the keys of all.
   if (!Send("capture", std::move(values)) && windows_.empty()) return false;
   if (windows_.empty()) state_.result.clear();  // of an earlier time
   if (std::ranges::find(windows_, window) == windows_.end()) windows_.push_back(window);
@@ -117,9 +118,7 @@ InputChanges InputMethod::Update() {
       Hear(event);
     }
   }
-  if (!program_) {
-    for (const uint64_t window : windows_) Capture(window);
-  }
+  if (!program_ && !windows_.empty()) Start();
   return std::exchange(changes_, {});
 }
 
