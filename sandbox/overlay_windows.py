@@ -19,7 +19,8 @@ class Window:
     def __init__(self, overlay, game, address, **look):
         self.overlay, self.game, self.number = overlay, game, next(self.numbers)
         overlay.windows[self.number] = self
-        self.tell("open", process=overlay.processes[game][0], resizable=True, **{"title": "", **look})
+        # A game's own launcher may go on beside it. The player is in the process that has come last.
+        self.tell("open", process=overlay.processes[game][-1], resizable=True, **{"title": "", **look})
         self.tell("add", control=self.number, type="page", longest_call=LONGEST_CALL)
         self.navigate(address)
 

@@ -194,6 +194,11 @@ class GameWindow {
     xcb_flush(connection_);
   }
 
+  void Show(bool visible) {
+    visible ? xcb_map_window(connection_, window_) : xcb_unmap_window(connection_, window_);
+    xcb_flush(connection_);
+  }
+
   xcb_window_t number() const { return window_; }
 
  private:
@@ -219,6 +224,7 @@ class WindowManager {
 
   void ActivateGame() { Activate(game_); }
   void ActivateDesktop() { Activate(root_); }
+  void ActivateNothing() { Activate(0); }
 
  private:
   void Activate(xcb_window_t window) { Tell(root_, "_NET_ACTIVE_WINDOW", XCB_ATOM_WINDOW, window); }
@@ -444,6 +450,11 @@ TEST_F(AboveGame, NoticesAreSeenInTheGameWhileThePlayerIsThere) {
     manager.ActivateDesktop();
     ASSERT_TRUE(has_middle("-gt 1280")) << "off the screen";
     manager.ActivateGame();
+    ASSERT_TRUE(has_middle("= 420"));
+    manager.ActivateNothing();
+    window_->Show(false);
+    ASSERT_TRUE(has_middle("-gt 1280")) << "the player is on another, empty desktop";
+    window_->Show(true);
     ASSERT_TRUE(has_middle("= 420"));
     manager.ActivateDesktop();
     ASSERT_TRUE(has_middle("-gt 1280"));

@@ -40,8 +40,9 @@ class GameWindows {
     return largest_;
   }
 
-  /// Whether the player has minimized the game or is in another program, as the window manager
-  /// tells. A game that it doesn't manage, such as one that draws without X, is never left.
+  /// Whether the player has minimized the game, or is in another program or on another desktop, as
+  /// the window manager tells. A game that it doesn't manage, such as one that draws without X, is
+  /// never left.
   bool IsLeft() {
     if (xcb_connection_has_error(connection_) != 0) return false;
     const xcb_window_t active = Number(Root(), kActiveWindow);
@@ -56,7 +57,9 @@ class GameWindows {
     bool is_left = false;
     for (uint32_t i = 0; const xcb_window_t window = Number(Root(), "_NET_CLIENT_LIST", i); ++i) {
       if (!IsOfGame(window)) continue;
-      if (active == 0 && Number(window, "WM_STATE") != kMinimized) return false;
+      // On a desktop that the player has left, some window managers only unmap the windows.
+      const bool is_seen = Number(window, "WM_STATE") != kMinimized && IsVisible(window);
+      if (active == 0 && is_seen) return false;
       is_left = true;
     }
     return is_left;
