@@ -398,11 +398,13 @@ GtkWidget* OnNewWindow(WebKitWebView* view, WebKitNavigationAction* action, gpoi
 void AddView(GtkWidget* page, GtkWidget* view, Page* state) {
   g_object_set_data_full(G_OBJECT(view), "page", state,
                          [](gpointer data) { delete static_cast<Page*>(data); });
-  const auto on_input = +[](GtkWidget* self, GdkEvent*, gpointer) -> gboolean {
+  const auto on_input = +[](GtkWidget* self) -> gboolean {
     StateOf(self).last_input = g_get_monotonic_time();
     return FALSE;
   };
-  for (const char* input : {"button-press-event", "key-press-event", "touch-event"}) {
+  // The menu of a link can open a new window, and the player may take time to choose from it.
+  for (const char* input :
+       {"button-press-event", "key-press-event", "touch-event", "context-menu-dismissed"}) {
     g_signal_connect(view, input, G_CALLBACK(on_input), nullptr);
   }
   g_signal_connect(view, "load-changed", G_CALLBACK(OnLoad), nullptr);
