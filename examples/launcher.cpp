@@ -134,7 +134,9 @@ class Saves {
       case pelmo::kSDKErrorGameCrash:
         return found.has_server_file ? AskPlayer() : Upload();
       case pelmo::kSDKErrorSyncError:
-        return before_game;  // offline, the player goes on with the saves on this machine
+        // Offline, or beside a process of the game that was started offline, the player goes on
+        // with the saves on this machine. A later check uploads them.
+        return before_game;
       default:
         return false;
     }

@@ -207,6 +207,7 @@ class Platform final : public IOrvaEvent {
   Platform(fs::path machine, std::string own_folder)
       : orva_(library.c_str()), machine_(std::move(machine)), own_folder_(std::move(own_folder)) {
     EXPECT_TRUE(Start(orva_, 0));
+    saves_ = orva_.Component<StorageHvbHelper>()->CreateRemoteStorage();
     EXPECT_EQ(side().Begin(), kSuccess);
     for (uint32_t event : {kStorageBeginSyncResult, kStorageDownloadResult, kStorageUploadResult,
                            kStorageListRecentVersionResult, kStorageSyncSpecifiedVersionResult}) {
@@ -225,22 +226,26 @@ class Platform final : public IOrvaEvent {
   void SignIn(OrvaID player) {
     player_ = player;
     EXPECT_EQ(side().SetTicket(TicketOf(player + kAccounts)), kSuccess);
-    if (saves_ != nullptr) saves_->Release();
-    saves_ = orva_.Component<StorageHvbHelper>()->CreateRemoteStorage();
-    RemoteStorageGameInfo info;
-    info.game_id = kGame;
-    info.user_id = player;
-    info.file_path = (UserData() / "cloud_storage").string();
-    info.total_quota = 100 << 20;
-    info.fixed_file_path = own_folder_;
-    info.use_fixed_path = !own_folder_.empty();
-    EXPECT_TRUE(saves_->Initial(info));
+    Begin();
   }
+
+  /// As a launcher does before each session.
+  void Begin() { Begin(saves_, player_); }
 
   uint32_t BeforeGame() { return saves_->BeginSynchronize(true, false), Next(); }
   uint32_t AfterGame() { return saves_->BeginSynchronize(false, false), Next(); }
   uint32_t Upload() { return saves_->SynSvrFromClient(), Next(); }
   uint32_t Download() { return saves_->SynClientFromSvr(), Next(); }
+
+  /// As `BeforeGame`, for a player who isn't signed in any more.
+  uint32_t AskForSavesOf(OrvaID player) {
+    IOrvaStorage* const saves = orva_.Component<StorageHvbHelper>()->CreateRemoteStorage();
+    Begin(saves, player);
+    saves->BeginSynchronize(true, false);
+    const uint32_t code = Next();
+    saves->Release();
+    return code;
+  }
 
   /// Brings what is new, before a game.
   void Refresh() {
@@ -296,16 +301,30 @@ class Platform final : public IOrvaEvent {
 
   /// Another process of the game, which ends after it.
   void PlayBesideLauncher(std::vector<std::string> actions) {
-    const auto launcher = static_cast<uint32_t>(getpid());  // any process
-    EXPECT_EQ(side().AddGame(kGame, launcher, Greeting()), kSuccess);
+    OpenLauncher();
     Play(std::move(actions));
-    side().RemoveGame(kGame, launcher);
+    CloseLauncher();
+  }
+  void OpenLauncher() { EXPECT_EQ(side().AddGame(kGame, launcher_, Greeting()), kSuccess); }
+  void CloseLauncher() { side().RemoveGame(kGame, launcher_); }
+
+  fs::path SavesOf(OrvaID player) const {
+    return machine_ / std::to_string(player) / std::to_string(kGame) / "cloud_storage";
   }
 
   std::vector<SpaceWorkVersionInfo> versions;  // after `AsyncListRecentStorages`
 
  private:
-  fs::path UserData() const { return machine_ / std::to_string(player_) / std::to_string(kGame); }
+  void Begin(IOrvaStorage* saves, OrvaID player) const {
+    RemoteStorageGameInfo info;
+    info.game_id = kGame;
+    info.user_id = player;
+    info.file_path = SavesOf(player).string();
+    info.total_quota = 100 << 20;
+    info.fixed_file_path = own_folder_;
+    info.use_fixed_path = !own_folder_.empty();
+    EXPECT_TRUE(saves->Initial(info));
+  }
 
   std::string Greeting() const {
     ::orva::orva_game_protocol::OrvaGameInitializeInfo info;
@@ -318,7 +337,7 @@ class Platform final : public IOrvaEvent {
     info.set_orva_id(player_);
     info.set_hvb_id(player_ + kAccounts);
     info.set_quota(100 << 10);
-    info.set_user_data_path(UserData());
+    info.set_user_data_path(SavesOf(player_).parent_path());
     return info.SerializeAsString();
   }
 
@@ -341,6 +360,7 @@ class Platform final : public IOrvaEvent {
   const OrvaLibrary orva_;
   const fs::path machine_;
   const std::string own_folder_;
+  const uint32_t launcher_ = static_cast<uint32_t>(getpid());  // any process
   OrvaID player_ = 0;
   IOrvaStorage* saves_ = nullptr;
   std::deque<uint32_t> codes_;
@@ -466,6 +486,53 @@ TEST_F(Saves, FollowTheirPlayer) {
               AllOf(ContainsRegex(R"(7354, 0, 6, 1062012, [0-9]+, 0, 1, 0, 0\])"),
                     ContainsRegex(R"(7354, 0, 9, 0, [0-9]+\])"),
                     ContainsRegex(R"(7354, 0, 10, 0, [0-9]+, 0\])")));
+}
+
+TEST_F(Saves, AreUploadedAfterEachSessionOfALauncher) {
+  home_.Run([](Platform& platform) {
+    const std::pair<OrvaID, std::string> sessions[] = {
+        {ada_id, "missing\n"}, {ada_id, "level 1\n"}, {ben_id, "missing\n"}, {ada_id, "level 1\n"}};
+    for (const auto& [player, known] : sessions) {
+      platform.SignIn(player);
+      EXPECT_EQ(platform.BeforeGame(), 0u);
+      EXPECT_EQ(platform.Play({"slot1", "slot1=level 1"}), known);
+      platform.Begin();
+      EXPECT_EQ(platform.AfterGame(), kSDKErrorSyncNeedUpload);
+      EXPECT_EQ(platform.Upload(), 0u);
+    }
+  });
+}
+
+TEST_F(Saves, AreFoundWhenPlayersChangeWhileAGameRuns) {
+  home_.Run([](Platform& platform) {
+    EXPECT_EQ(platform.BeforeGame(), 0u);
+    platform.Play({"slot1=Ada's"});
+    EXPECT_EQ(platform.Upload(), 0u);
+    platform.OpenLauncher();
+
+    platform.SignIn(ben_id);
+    EXPECT_EQ(platform.AskForSavesOf(ada_id), kSDKErrorSyncError);
+    platform.Play({"slot1"});
+    EXPECT_FALSE(fs::exists(platform.SavesOf(ben_id) / "user_space")) << "this would be Ada's work";
+    EXPECT_EQ(platform.BeforeGame(), 0u);
+    platform.Play({"slot1=Ben's", "replay 1=of a match"});
+    EXPECT_EQ(platform.AfterGame(), kSDKErrorSyncNeedUpload);
+    EXPECT_EQ(platform.Upload(), 0u);
+    EXPECT_EQ(platform.AskForSavesOf(ada_id), kSDKErrorSyncError);
+    EXPECT_EQ(platform.Play({"slot1"}), "Ben's\n");
+
+    platform.SignIn(ada_id);
+    EXPECT_EQ(platform.BeforeGame(), 0u);
+    EXPECT_EQ(platform.Play({"slot1"}), "Ada's\n");
+    platform.CloseLauncher();
+    EXPECT_EQ(platform.AfterGame(), 0u);
+  });
+  away_.Run([](Platform& platform) {
+    platform.SignIn(ben_id);
+    EXPECT_EQ(platform.BeforeGame(), kSDKErrorSyncNeedDownload);
+    EXPECT_EQ(platform.AskForSavesOf(ada_id), kSDKErrorSyncError);
+    EXPECT_EQ(platform.Play({"replays"}), "replays 1\n") << "though his saves aren't here";
+  });
 }
 
 TEST_F(Saves, AskTheirPlayerWhenBothSidesHaveChanged) {

@@ -108,6 +108,10 @@ class OrvaPlatformSide {
   /// `initialize_info`, an `OrvaGameInitializeInfo`: who plays, his ticket, where things are. Call
   /// it again when that changes. Its `user_data_path` is a folder for this player and this game
   /// alone. `kErrorInvalidParam` also when it is too long for a package.
+  ///
+  /// A running game keeps its player until it switches itself, even when it is told of another one.
+  /// So end games before another player signs in: until then, the saves of these players can't all
+  /// be checked, and each game may be told the other player's content.
   virtual OrvaResult AddGame(OrvaGameID game_id, std::uint32_t process,
                              const OrvaBaseString& initialize_info) = 0;
   /// `crashed`: the player is asked about the saves that this process has left.

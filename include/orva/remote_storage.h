@@ -25,7 +25,7 @@ namespace pelmo {
 
 /// The `code` of these events, where it is not 0.
 enum OrvaStorageSyncCode : std::uint32_t {
-  kSDKErrorSyncError = 1062010,         // it could not be found out
+  kSDKErrorSyncError = 1062010,         // it could not be found out: see `BeginSynchronize`
   kSDKErrorSyncConflict = 1062011,      // both sides have changed: ask the player
   kSDKErrorSyncNeedDownload = 1062012,  // the cloud has newer saves
   kSDKErrorSyncNeedUpload = 1062013,    // this machine has
@@ -100,10 +100,16 @@ class IOrvaStorage : public IOrvaComponent {
  public:
   // Games call these operations by position: a new one comes last.
 
-  /// False when it lacks a game, a player or a folder, or when the saves lie elsewhere.
+  /// False when it lacks a game, a player or a folder, or when the saves lie elsewhere. Also false
+  /// while something runs, which may take some frames to end after `CancelSync`: call it again
+  /// then.
   virtual bool Initial(const RemoteStorageGameInfo& info) = 0;
 
-  /// `first_time` before the game, not after it. Answered by a `StorageBeginSyncResult`.
+  /// `first_time` before the game, not after it. Answered by a `StorageBeginSyncResult`. Its
+  /// `kSDKErrorSyncError` mostly means that the servers can't be reached, but also that the saves
+  /// can't move yet: a process of the game has run since before the cloud knew them, or a game that
+  /// carries its saves itself has one open. In both cases the player can go on with the saves on
+  /// this machine. Check again when the game has ended, or has closed its save.
   virtual void BeginSynchronize(bool first_time, bool auto_sync) = 0;
   /// Takes the cloud's saves. Answered by a `StorageDownloadResult`. It fails while the game runs,
   /// and when the game starts meanwhile. After `kSDKErrorNotSamePlayer` it makes room for this

@@ -98,9 +98,11 @@ class PlatformSide final : public OrvaPlatformSide,
     if (!games_.contains(process)) {  // later the game itself tells who is signed in
       OrvaDlcHelperImpl::Instance().SetCurrentOrvaId(game_id, greeting.initialize_info().orva_id());
     }
-    games_[process] = {game_id, std::move(greeting)};
+    GameProcess& game = games_[process];
+    game.game_id = game_id;
+    game.players.insert(greeting.initialize_info().orva_id());
+    game.greeting = std::move(greeting);
     RecordProcesses(game_id);
-    NoteGameStart(game_id);
     OverlayLink::Instance().AddGame(process);
     Connect(process);
     return kSuccess;
@@ -200,6 +202,7 @@ class PlatformSide final : public OrvaPlatformSide,
   struct GameProcess {
     OrvaGameID game_id = 0;
     GameMessage greeting;
+    std::set<OrvaID> players;  // also earlier ones, whose saves may still be open
   };
 
   static bool IsPlatform() {
@@ -216,10 +219,14 @@ class PlatformSide final : public OrvaPlatformSide,
 
   void RecordProcesses(OrvaGameID game_id) const {
     std::vector<uint32_t> processes;
+    std::set<OrvaID> players;
     for (const auto& [process, game] : games_) {
-      if (game.game_id == game_id) processes.push_back(process);
+      if (game.game_id != game_id) continue;
+      processes.push_back(process);
+      players.insert(game.players.begin(), game.players.end());
     }
     NamedPipeMgr::Instance().SetGameProcess(game_id, std::move(processes));
+    NotePlayers(game_id, std::move(players));
   }
 
   /// Notes the end of a game's process. When one of the game's processes has crashed, the game

@@ -80,14 +80,17 @@ void GiveBack(const Places& places) {
   }
 }
 
-/// Reads the number of the saves' work from the disk, for a game that is started before the
-/// platform's program has asked the cloud.
-void KnowStorageID(const OrvaGameInitializeInfo& info) {
-  StorageHvbHelper& helper = StorageHvbHelper::Instance();
-  if (info.user_data_path().empty() || helper.GetStorageID(info.game_id()) != 0) return;
+/// The number of the work with the player's saves. It is read from the disk for a game that is
+/// started before the platform's program has asked the cloud.
+OrvaSpaceWorkID FindStorageID(const OrvaGameInitializeInfo& info) {
+  StorageHvbHelperImpl& helper = StorageHvbHelperImpl::Instance();
+  const OrvaSpaceWorkID known = helper.GetStorageID(info.game_id(), info.orva_id());
+  if (known != 0 || info.user_data_path().empty()) return known;
   const std::string storage_root = info.user_data_path() + "\\cloud_storage";
   const OrvaSpaceWorkID work = AnalyzeSpaceworkIdFromPath(storage_root);
-  if (HasSaves(storage_root, work)) helper.SetStorageID(info.game_id(), work);
+  if (!HasSaves(storage_root, work)) return 0;
+  helper.SetStorageID(info.game_id(), info.orva_id(), work);
+  return work;
 }
 
 LocalSaves SavesOf(const OrvaGameInitializeInfo& info) {
@@ -168,10 +171,7 @@ void FillStorage(OrvaGameInitializeInfo* info) {
   StorageHvbHelperImpl& helper = StorageHvbHelperImpl::Instance();
   const OrvaGameID game_id = info->game_id();
   if (!info->has_storage_id()) {
-    KnowStorageID(*info);
-    if (const uint64_t storage_id = helper.GetStorageID(game_id); storage_id != 0) {
-      info->set_storage_id(storage_id);
-    }
+    if (const OrvaSpaceWorkID work = FindStorageID(*info); work != 0) info->set_storage_id(work);
   }
   if (!info->has_enable_storage_for_app()) {
     info->set_enable_storage_for_app(helper.IsCloudStorageEnabledForApp(game_id) ? 1 : 0);
@@ -181,16 +181,19 @@ void FillStorage(OrvaGameInitializeInfo* info) {
   }
 }
 
-void NoteGameStart(OrvaGameID game_id) { OrvaRemoteStorageImpl::OnGameStarts(game_id); }
+void NotePlayers(OrvaGameID game_id, std::set<OrvaID> players) {
+  SyncSession::SetPlayersOf(game_id, std::move(players));
+  OrvaRemoteStorageImpl::OnGameStarts();
+}
 
 bool AreSavesMoving(const OrvaGameInitializeInfo& info) {
-  return MovesSaves::IsMarked(info.game_id()) ||
+  return MovesSaves::IsMarked(info.game_id(), info.orva_id()) ||
          (!info.user_data_path().empty() && SavesOf(info).AreInBothFolders());
 }
 
 void AwaitSaves(const OrvaGameInitializeInfo& info) {
   const WaitsForOthers waits;  // the run that moves them needs workers
-  while (MovesSaves::IsMarked(info.game_id())) {
+  while (MovesSaves::IsMarked(info.game_id(), info.orva_id())) {
     if (WaitForStop(std::chrono::milliseconds(5))) return;
   }
   static auto& joins = *new std::mutex;  // several processes of the game may start at once

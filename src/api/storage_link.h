@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
 #include <string>
 
 #include "account/player.h"
@@ -35,8 +36,9 @@ void ApplyStorageSwitches(const ::orva::orva_game_protocol::OrvaCloudStorageEnab
 /// game's greeting.
 void FillStorage(::orva::orva_game_protocol::OrvaGameInitializeInfo* info);
 
-/// Called before a game's process learns where its saves are.
-void NoteGameStart(OrvaGameID game_id);
+/// Called when the processes of a game have changed, and before a new one learns where its saves
+/// are. `players` are all who have played in them.
+void NotePlayers(OrvaGameID game_id, std::set<OrvaID> players);
 /// Whether the game must not learn yet where its saves are: they are being moved or replaced, or
 /// such a move was cut off.
 bool AreSavesMoving(const ::orva::orva_game_protocol::OrvaGameInitializeInfo& info);

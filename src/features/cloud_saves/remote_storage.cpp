@@ -36,6 +36,11 @@ bool ClaimFolder(const std::string& storage_root) {
                    used);
 }
 
+bool AreSameSaves(const RemoteStorageGameInfo& a, const RemoteStorageGameInfo& b) {
+  return a.game_id == b.game_id && a.user_id == b.user_id && a.file_path == b.file_path &&
+         a.use_fixed_path == b.use_fixed_path && a.fixed_file_path == b.fixed_file_path;
+}
+
 /// The numbers of a cancelled transfer in quality reports.
 struct CanceledTransfer {
   uint32_t step, code;
@@ -52,10 +57,10 @@ Guarded<Synchronisers>& AllSynchronisers() {
 
 }  // namespace
 
-void OrvaRemoteStorageImpl::OnGameStarts(OrvaGameID game) {
-  AllSynchronisers().With([=](const Synchronisers& all) {
+void OrvaRemoteStorageImpl::OnGameStarts() {
+  AllSynchronisers().With([](const Synchronisers& all) {
     for (OrvaRemoteStorageImpl* const one : all) {
-      if (one->session_.game.game_id == game) one->works_.work().EndDownload();
+      if (one->session_.IsGameRunning()) one->works_.work().EndDownload();
     }
   });
 }
@@ -81,19 +86,28 @@ bool OrvaRemoteStorageImpl::Initial(const RemoteStorageGameInfo& info) {
   is_init_ok_ = info.game_id != 0 && info.user_id != 0 && !info.file_path.empty() &&
                 ClaimFolder(saves->storage_root());
   if (is_init_ok_) {
+    // A launcher calls this before each session: what the last check has found still holds.
+    const bool are_known = AreSameSaves(session_.game, info);
     session_.game = info;
-    saves_ = std::move(saves);
-    works_.SetSaves(saves_);
-    service_ = info.game_id == kStorageServiceGame ? std::make_unique<StorageServiceRoute>(session_)
-                                                   : nullptr;
-    if (OrvaSDKGlobal::Instance().IsPlatformOffline() && !saves_->is_fixed()) {
-      StorageHvbHelper::Instance().SetStorageID(info.game_id, saves_->FindLocalWork());
-    }
+    if (!are_known) UseSaves(std::move(saves));
     session_.ReportQuality(StorageReport::kInitialized, info.use_fixed_path);
   }
   ORVA_LOG(kTrace, "{}{}", kName, is_init_ok_ ? "Success" : "Failed");
   turn_.Set(Turn::kNobodys);
   return is_init_ok_;
+}
+
+void OrvaRemoteStorageImpl::UseSaves(std::shared_ptr<LocalSaves> saves) {
+  const RemoteStorageGameInfo& game = session_.game;
+  saves_ = std::move(saves);
+  works_.SetSaves(saves_);
+  service_ = game.game_id == kStorageServiceGame ? std::make_unique<StorageServiceRoute>(session_)
+                                                 : nullptr;
+  const bool is_offline = OrvaSDKGlobal::Instance().IsPlatformOffline();
+  if (!is_offline || saves_->is_fixed() || session_.IsGameRunning()) return;
+  if (const OrvaSpaceWorkID work = saves_->FindLocalWork(); work != 0) {
+    StorageHvbHelperImpl::Instance().SetStorageID(game.game_id, game.user_id, work);
+  }
 }
 
 bool OrvaRemoteStorageImpl::TakeTurn(bool may_follow) {

@@ -37,9 +37,9 @@ class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemo
 
   /// Must be called before another player signs in: the current runs then end as failures.
   static void OnPlayerLeaves() { SyncSession::OnPlayerLeaves(); }
-  /// Must be called before a game learns where its saves are. Downloads that would replace them end
-  /// as failures.
-  static void OnGameStarts(OrvaGameID game);
+  /// Must be called when a game has started, before it learns where its saves are. Downloads that
+  /// would replace them end as failures.
+  static void OnGameStarts();
 
   // Only for the game that uses the storage service.
   void BeginSynchronize() { BeginSynchronize(true, session_.auto_sync); }
@@ -48,6 +48,8 @@ class OrvaRemoteStorageImpl final : public std::enable_shared_from_this<OrvaRemo
 
  private:
   using Event = std::unique_ptr<EventBase>;
+
+  void UseSaves(std::shared_ptr<LocalSaves> saves);
 
   /// Reserves the synchroniser for a run. False while there is another one. After a cancelled run
   /// the caller may follow before that run has ended, since no event tells its end: the next run

@@ -6,7 +6,6 @@
 #include "cloud_saves/identity_files.h"
 #include "cloud_saves/saves_testing.h"
 #include "core/common_info.h"
-#include "link/named_pipe_mgr.h"
 #include "storage/storage_helper.h"
 #include "work_content/installed_content.h"
 #include "work_content/work_paths.h"
@@ -612,7 +611,7 @@ TEST_F(CloudSaves, OfAnotherPlayerAreNotReplacedByAKilledDownload) {
 
 TEST_F(CloudSaves, AreNotMovedWhileTheGameRuns) {
   const auto run_game = [](bool runs) {
-    NamedPipeMgr::Instance().SetGameProcess(kExample, std::vector<uint32_t>(runs ? 1 : 0, 7));
+    SyncSession::SetPlayersOf(kExample, runs ? std::set{kAda} : std::set<OrvaID>());
   };
   home_.Save("slot1.sav", "level 1");
   run_game(true);
@@ -629,6 +628,35 @@ TEST_F(CloudSaves, AreNotMovedWhileTheGameRuns) {
   EXPECT_EQ(home_.Upload(), 0u);
   EXPECT_EQ(home_.Download(), kSDKErrorDownloadFailed);
   run_game(false);
+}
+
+TEST_F(CloudSaves, AreNotMovedWhileTheGameThatCarriesThemHasOneOpen) {
+  OrvaSDKGlobal::Instance().SetOrvaSDKType(kGameSide);
+  CommonInfo::Instance().SetLongValue(LongKey::kGame, kExample);
+  CommonInfo::Instance().SetLongValue(LongKey::kPlayer, kAda);
+  StorageHvbHelper& helper = StorageHvbHelper::Instance();
+  Machine game(NewFolder("game"), &told_);
+
+  SandboxHost::Instance().SetFaults(
+      R"([{"do": "delay", "seconds": 1, "times": 1, "path": "CreateSpaceWork"}])");
+  game.saves().BeginSynchronize(true, false);
+  ASSERT_TRUE(PumpUntil([] { return CallsOf("CreateSpaceWork") != 0; }));
+  IOrvaFile* file = helper.CreateFile("slot1.sav", nullptr);
+  ASSERT_TRUE(file != nullptr);
+  EXPECT_EQ(told_.NextCode(), 0u);
+  EXPECT_EQ(game.Exit(), kSDKErrorSyncError);
+  EXPECT_EQ(file->Write("level 1", 7, nullptr), 7u);
+  file->Release();
+  EXPECT_EQ(game.Exit(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(game.Upload(), 0u);
+
+  file = helper.OpenFile("slot1.sav", nullptr);
+  ASSERT_TRUE(file != nullptr) << "it has moved to the work's folder";
+  EXPECT_EQ(game.Start(), 0u);
+  file->Release();
+  EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);
+  EXPECT_EQ(away_.Download(), 0u);
+  EXPECT_EQ(away_.Load("slot1.sav"), "level 1");
 }
 
 TEST_F(CloudSaves, OfACrashedGameAreReportedOnce) {

@@ -262,7 +262,7 @@ bool StorageServiceRoute::FetchFiles(const std::vector<std::string>& names,
 /// The INI description is written last: after a failure the next check finds the same saves to
 /// fetch.
 bool StorageServiceRoute::TakeSaves(const std::vector<std::string>& names, Descriptions files) {
-  const MovesSaves mark(session_.game.game_id);
+  const MovesSaves mark(session_);
   if (session_.IsGameRunning()) return false;
   std::vector<platform::PathText> fetched, places;
   for (const std::string& name : names) {

@@ -1,13 +1,12 @@
 #include "cloud_saves/sync_session.h"
 
+#include <algorithm>
+#include <map>
 #include <set>
 #include <utility>
-#include <vector>
 
 #include "base/guarded.h"
 #include "base/log.h"
-#include "core/sdk_global.h"
-#include "link/named_pipe_mgr.h"
 #include "orva/callback_mgr.h"
 
 namespace pelmo {
@@ -18,23 +17,32 @@ Guarded<uint64_t>& PlayersBefore() {
   return count;
 }
 
-Guarded<std::multiset<OrvaGameID>>& GamesWithMovingSaves() {
-  static auto& games = *new Guarded<std::multiset<OrvaGameID>>;
-  return games;
+Guarded<std::multiset<const SyncSession*>>& SessionsThatMoveSaves() {
+  static auto& sessions = *new Guarded<std::multiset<const SyncSession*>>;
+  return sessions;
+}
+
+Guarded<std::map<OrvaGameID, std::set<OrvaID>>>& PlayersOfGames() {
+  static auto& players = *new Guarded<std::map<OrvaGameID, std::set<OrvaID>>>;
+  return players;
 }
 
 }  // namespace
 
-MovesSaves::MovesSaves(OrvaGameID game) : game_(game) {
-  GamesWithMovingSaves().With([game](auto& games) { games.insert(game); });
+MovesSaves::MovesSaves(const SyncSession& session) : session_(session) {
+  SessionsThatMoveSaves().With([&](auto& sessions) { sessions.insert(&session); });
 }
 
 MovesSaves::~MovesSaves() {
-  GamesWithMovingSaves().With([this](auto& games) { games.erase(games.find(game_)); });
+  SessionsThatMoveSaves().With([this](auto& all) { all.erase(all.find(&session_)); });
 }
 
-bool MovesSaves::IsMarked(OrvaGameID game) {
-  return GamesWithMovingSaves().With([game](const auto& games) { return games.contains(game); });
+bool MovesSaves::IsMarked(OrvaGameID game, OrvaID player) {
+  return SessionsThatMoveSaves().With([=](const auto& sessions) {
+    return std::ranges::any_of(sessions, [=](const SyncSession* session) {
+      return session->game.game_id == game && session->AreUsedBy(player);
+    });
+  });
 }
 
 void SyncSession::OnPlayerLeaves() {
@@ -49,10 +57,17 @@ void SyncSession::ActForPlayer(const std::function<void()>& act) const {
   });
 }
 
+void SyncSession::SetPlayersOf(OrvaGameID game, std::set<OrvaID> players) {
+  PlayersOfGames().With([&](auto& games) { games[game] = std::move(players); });
+}
+
 bool SyncSession::IsGameRunning() const {
-  std::vector<uint32_t> processes;
-  return OrvaSDKGlobal::Instance().GetOrvaSDKType() == kPlatformSide &&
-         NamedPipeMgr::Instance().GetGameProcess(game.game_id, &processes) && !processes.empty();
+  return PlayersOfGames().With([this](const auto& games) {
+    const auto players = games.find(game.game_id);
+    return players != games.end() && std::ranges::any_of(players->second, [this](OrvaID player) {
+             return AreUsedBy(player);
+           });
+  });
 }
 
 void SyncSession::FireSyncProgress(uint32_t progress, uint32_t left_time) const {

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "cloud_saves/storage_reports.h"
@@ -13,20 +14,22 @@
 
 namespace pelmo {
 
-/// Marks that a run moves or replaces the game's saves on this machine. A game that starts
+struct SyncSession;
+
+/// Marks that a run moves or replaces a player's saves on this machine. A game that starts
 /// meanwhile learns where they are when there is no mark any more. So the mark must be set before
 /// `IsGameRunning` is asked, and not while a run waits for servers.
 class MovesSaves {
  public:
-  explicit MovesSaves(OrvaGameID game);
+  explicit MovesSaves(const SyncSession& session);
   ~MovesSaves();
   MovesSaves(const MovesSaves&) = delete;
   MovesSaves& operator=(const MovesSaves&) = delete;
 
-  static bool IsMarked(OrvaGameID game);
+  static bool IsMarked(OrvaGameID game, OrvaID player);
 
  private:
-  const OrvaGameID game_;
+  const SyncSession& session_;
 };
 
 struct SyncSession {
@@ -49,8 +52,15 @@ struct SyncSession {
   /// Calls `act` unless the player of the run has left. `OnPlayerLeaves` waits until it returns.
   void ActForPlayer(const std::function<void()>& act) const;
 
-  /// Whether the game runs in another process. Always false in a game's own process, which may
-  /// synchronise its saves itself.
+  /// Whether the saves may be in use when this player plays. 0 is a player whom the platform's
+  /// program doesn't know.
+  bool AreUsedBy(OrvaID player) const {
+    return game.use_fixed_path || player == game.user_id || player == 0;
+  }
+  /// Notes who has played in the processes of a game that are running.
+  static void SetPlayersOf(OrvaGameID game, std::set<OrvaID> players);
+  /// Whether another process may be using the saves. Always false in a game's own process, which
+  /// may synchronise its saves itself.
   bool IsGameRunning() const;
 
   template <class T>

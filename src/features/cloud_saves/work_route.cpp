@@ -29,6 +29,7 @@ std::string LocalFolderOf(SpaceWork& work) {
 
 void WorkRoute::SetSaves(std::shared_ptr<LocalSaves> saves) {
   saves_ = std::move(saves);
+  work_.Close();
   work_.SetFolders(saves_->storage_root(), saves_->is_fixed() ? saves_->fixed_folder() : "");
 }
 
@@ -41,21 +42,17 @@ void WorkRoute::UseWork() {
 
 /// Stores the ID of the work, by which the game finds its saves. 0 removes it.
 void WorkRoute::KeepStorageID(OrvaSpaceWorkID id) const {
-  session_.ActForPlayer([=, game = session_.game.game_id] {
-    if (id == 0) {
-      StorageHvbHelperImpl::Instance().ForgetStorageID(game);
-    } else {
-      StorageHvbHelper::Instance().SetStorageID(game, id);
-    }
+  session_.ActForPlayer([=, game = &session_.game] {
+    StorageHvbHelperImpl::Instance().SetStorageID(game->game_id, game->user_id, id);
   });
 }
 
-/// Whether the game is running and uses another folder than the work's. The saves can't be moved
-/// then.
-bool WorkRoute::IsGameElsewhere() const {
-  if (saves_->is_fixed() || !session_.IsGameRunning()) return false;
-  return work_.id() == 0 ||
-         StorageHvbHelper::Instance().GetStorageID(session_.game.game_id) != work_.id();
+/// Whether a running game uses another folder than the work's. The saves can't be moved then. A
+/// game that carries its saves itself uses them while it has one open.
+bool WorkRoute::IsGameOutside(OrvaSpaceWorkID work) const {
+  StorageHvbHelperImpl& helper = StorageHvbHelperImpl::Instance();
+  if (saves_->is_fixed() || !(session_.IsGameRunning() || helper.HasOpenFiles())) return false;
+  return work == 0 || helper.GetStorageID(session_.game.game_id, session_.game.user_id) != work;
 }
 
 // ---- Download ----------------------------------------------------------------------------------
@@ -63,8 +60,9 @@ bool WorkRoute::IsGameElsewhere() const {
 bool WorkRoute::Download(StorageDownloadResult* result) {
   // The mark may stand during the transfer: a game that starts ends it, unless the saves are being
   // replaced already.
-  const MovesSaves mark(session_.game.game_id);
-  const auto code = session_.IsGameRunning() ? kSDKErrorDownloadFailed : FetchSaves();
+  const MovesSaves mark(session_);
+  const auto code =
+      session_.IsGameRunning() || IsGameElsewhere() ? kSDKErrorDownloadFailed : FetchSaves();
   result->code = code.value_or(0);
   if (code == kSDKErrorDownloadContentError) work_->GetContentBackupPath(&result->backup_path);
   return code.has_value();
@@ -169,7 +167,7 @@ std::optional<uint32_t> WorkRoute::SendSaves() {
   }
   const bool may_replace = work_.is_open() && IsCloudStillEmpty();
   if (may_replace) work_.Reopen();
-  std::optional<MovesSaves> mark(session_.game.game_id);
+  std::optional<MovesSaves> mark(session_);
   if (!may_replace || IsGameElsewhere()) {
     session_.ReportFailure(SyncPlace::kPrepareUpload);
     return ORVA_FAIL(kSDKErrorUploadFailed,
@@ -240,7 +238,7 @@ void WorkRoute::GiveContent() {
 /// Records an upload. It has included all saves in the state `before`.
 void WorkRoute::TakeOverUploaded(const LocalSaves::FileStates& before) {
   found_no_saves_ = false;
-  std::optional<MovesSaves> mark(session_.game.game_id);
+  std::optional<MovesSaves> mark(session_);
   // When the game has started meanwhile, its saves can't move. They will be moved to the work's
   // folder before the next transfer.
   if (IsGameElsewhere()) return saves_->SetFilesToNormal(before, 0, false);
@@ -280,8 +278,8 @@ OrvaResult WorkRoute::ListVersions(std::vector<SpaceWorkVersionInfo>* versions) 
 }
 
 std::optional<OrvaResult> WorkRoute::Revert(const SpaceWorkVersionInfo& version) {
-  const MovesSaves mark(session_.game.game_id);  // as for a download
-  if (session_.IsGameRunning()) return kFailure;
+  const MovesSaves mark(session_);  // as for a download
+  if (session_.IsGameRunning() || IsGameElsewhere()) return kFailure;
   work_.Reopen();
   UseWork();
   if (!TakeFixedFolder(false) || !work_->SetDownloadHistoryVersion(version)) return kFailure;

@@ -19,7 +19,7 @@ class WorkRoute final : public SavesRoute {
  public:
   explicit WorkRoute(SyncSession* session) : session_(*session), work_(*session) {}
 
-  /// Must not be called during a run. Keeps the results of the last check.
+  /// Must not be called during a run. Forgets the results of the last check.
   void SetSaves(std::shared_ptr<LocalSaves> saves);
 
   bool CheckStatus(StorageBeginSyncResult* result) override;
@@ -67,7 +67,8 @@ class WorkRoute final : public SavesRoute {
   bool IsCloudStillEmpty();
   void UseWork();
   void KeepStorageID(OrvaSpaceWorkID id) const;
-  bool IsGameElsewhere() const;
+  bool IsGameElsewhere() const { return IsGameOutside(work_.id()); }
+  bool IsGameOutside(OrvaSpaceWorkID work) const;
   void GiveContent();
   void TakeOverUploaded(const LocalSaves::FileStates& before);
   /// Whether the description of the saves is still the one of the installed version. The game has

@@ -51,13 +51,14 @@ uint32_t WorkRoute::Check() {
   if (is_first) {
     session_.last_result = 0;
   } else if (work_.is_open() && !is_only_listed_) {
-    const MovesSaves mark(session_.game.game_id);
-    return IsGameElsewhere() ? uint32_t{kSDKErrorSyncError} : CheckAtExit();
+    const MovesSaves mark(session_);
+    if (!IsGameElsewhere()) return CheckAtExit();
+    // The check begins anew: after a mere failure, the next one would report a conflict.
   } else if (saves_->is_fixed() && !Common::DirectoryExists(saves_->fixed_folder())) {
     return 0;
   }
   work_.Close();
-  is_only_listed_ = found_no_saves_ = false;
+  is_only_listed_ = found_no_saves_ = exit_remap_ = false;
   saves_->DeleteUnfinishedCopies();
   if (is_first) TakeSavesBack();
   session_.ReportQuality(
@@ -72,9 +73,10 @@ uint32_t WorkRoute::Check() {
 }
 
 void WorkRoute::UseLocalWork() {
-  const MovesSaves mark(session_.game.game_id);
+  const MovesSaves mark(session_);
   if (saves_->is_fixed() && !session_.IsGameRunning()) TakeFixedFolder(false);
   const OrvaSpaceWorkID id = saves_->FindLocalWork();
+  if (IsGameOutside(id)) return;  // what it saves from now on must not lie elsewhere
   if (!saves_->is_fixed()) KeepStorageID(id);
   if (id == 0) return;
   const auto folder = GetFixedFolder();
@@ -117,7 +119,7 @@ bool WorkRoute::TakeFixedFolder(bool with_saves) {
 
 /// Brings back the saves that were set aside while another player had the game's own folder.
 void WorkRoute::TakeSavesBack() {
-  const MovesSaves mark(session_.game.game_id);
+  const MovesSaves mark(session_);
   const auto folder = GetFixedFolder();
   if (!folder || session_.IsGameRunning()) return;
   const bool has_saves_aside = saves_->HasSavesAsideOf(folder->player);
@@ -159,7 +161,7 @@ uint32_t WorkRoute::CompareVersions(uint32_t folder_status) {
 }
 
 uint32_t WorkRoute::DecideWithWork() {
-  const MovesSaves mark(session_.game.game_id);
+  const MovesSaves mark(session_);
   if (IsGameElsewhere()) {
     work_.Close();  // the check after the game finds it again
     return kSDKErrorSyncError;
@@ -221,7 +223,7 @@ void WorkRoute::ForgetUploadersMarks(const SpaceWorkLocalPaths& formal) {
 }
 
 uint32_t WorkRoute::DecideWithoutWork() {
-  std::optional<MovesSaves> mark(session_.game.game_id);
+  std::optional<MovesSaves> mark(session_);
   if (IsGameElsewhere()) return kSDKErrorSyncError;
   const OrvaSpaceWorkID local = AnalyzeSpaceworkIdFromPath(saves_->storage_root());
   if (local != 0 && HasSaves(saves_->storage_root(), local)) saves_->BringBackSavesOf(local);

@@ -132,6 +132,18 @@ bool StorageHvbHelperImpl::IsFolderInUse() const {
   return place_.With([](const Place& place) { return place.is_in_use; });
 }
 
+bool StorageHvbHelperImpl::HasOpenFiles() {
+  return std::ranges::any_of(files_.Get(), [this](const auto& file) {
+    if (file->is_closed()) {
+      file->Finish();
+      return false;
+    }
+    // An earlier player's file may still be open.
+    const auto folder = Folder();
+    return folder && file->IsSame(OrvaStorageFile::Pimpl(folder, std::string(file->name())));
+  });
+}
+
 void StorageHvbHelperImpl::ForgetPlayer() {
   ORVA_LOG(kTrace, "[StorageHvbHelper]ForgetPlayer");
   CancelStreamFiles();

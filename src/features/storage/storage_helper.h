@@ -12,6 +12,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/guarded.h"
@@ -52,8 +53,10 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
   bool SyncCloudStorageEnabledInfoToGame(OrvaGameID game_id) override;
   void SetStorageID(OrvaGameID game_id, uint64_t storage_id) override;
   uint64_t GetStorageID(OrvaGameID game_id) override;
-  /// Must be called when the work with the game's saves no longer exists in the cloud.
-  void ForgetStorageID(OrvaGameID game_id);
+  /// The same for one player: the platform's program may carry the saves of several. 0 means that
+  /// the player's saves have no work.
+  void SetStorageID(OrvaGameID game_id, OrvaID player, uint64_t storage_id);
+  uint64_t GetStorageID(OrvaGameID game_id, OrvaID player) const;
 
   // stream_files.cpp
   IOrvaStreamFile* OpenStreamFile(const OrvaBaseString& name, const OrvaStreamFileOption& option,
@@ -105,6 +108,8 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
   /// Whether the game has opened saves since the player signed in. The saves can't move any more
   /// then.
   bool IsFolderInUse() const;
+  /// Whether the game has a save of this player open. Completes the waiting writes of closed ones.
+  bool HasOpenFiles();
 
   /// Must be called before another player signs in. Open files still belong to the player who
   /// opened them.
@@ -117,6 +122,7 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
   /// The platform's settings for a game.
   struct GameSettings {
     uint64_t storage_id = 0;
+    OrvaID storage_owner = 0;  // the player whose saves these are; 0: whoever plays
     bool enabled_for_app = true;
     bool enabled_for_player = true;
   };
@@ -147,6 +153,7 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
 
   CloudPartners partners_;  // set once, before the first operation
   Guarded<std::map<OrvaGameID, GameSettings>> games_;
+  Guarded<std::map<std::pair<OrvaGameID, OrvaID>, uint64_t>> storage_ids_;  // of single players
   Guarded<Place> place_;
   Guarded<Files> files_;  // open ones, and closed ones with waiting requests
   // The keys are names of objects in the store.

@@ -118,11 +118,27 @@ bool StorageHvbHelperImpl::SyncCloudStorageEnabledInfoToGame(OrvaGameID game_id)
 void StorageHvbHelperImpl::SetStorageID(OrvaGameID game_id, uint64_t storage_id) {
   ORVA_LOG(kTrace, "[StorageHvbHelper::SetStorageID]gameid:{}, storage_id:{}", game_id, storage_id);
   if (storage_id == 0) return;
-  games_.With([=](auto& games) { games[game_id].storage_id = storage_id; });
+  games_.With([=](auto& games) {
+    games[game_id].storage_id = storage_id;
+    games[game_id].storage_owner = 0;
+  });
 }
 
-void StorageHvbHelperImpl::ForgetStorageID(OrvaGameID game_id) {
-  games_.With([=](auto& games) { games[game_id].storage_id = 0; });
+void StorageHvbHelperImpl::SetStorageID(OrvaGameID game_id, OrvaID player, uint64_t storage_id) {
+  storage_ids_.With([=](auto& ids) { ids[{game_id, player}] = storage_id; });
+  games_.With([=](auto& games) {
+    games[game_id].storage_id = storage_id;
+    games[game_id].storage_owner = player;
+  });
+}
+
+uint64_t StorageHvbHelperImpl::GetStorageID(OrvaGameID game_id, OrvaID player) const {
+  const GameSettings game = Settings(game_id);
+  return storage_ids_.With([&](const auto& ids) {
+    const auto own = ids.find({game_id, player});
+    if (own != ids.end()) return own->second;
+    return game.storage_owner == 0 ? game.storage_id : 0;
+  });
 }
 
 uint64_t StorageHvbHelperImpl::GetStorageID(OrvaGameID game_id) {
