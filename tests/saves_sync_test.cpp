@@ -593,6 +593,27 @@ TEST_F(Saves, GoBackToAnOlderVersion) {
   });
 }
 
+TEST_F(Saves, KeptOnOneMachineStayThereUntilTheyAreSharedAgain) {
+  const auto play = [](const std::vector<std::string>& actions, const std::string& said = "") {
+    return [=](Platform& ada) {
+      ada.Refresh();
+      EXPECT_EQ(ada.Play(actions), said);
+      EXPECT_EQ(ada.Upload(), 0u);
+    };
+  };
+  home_.Run(play({"slot1=level 1", "settings=for all"}));
+  home_.Run([](Platform& ada) {
+    ada.Refresh();
+    ada.Play({"settings=of home", "only here: settings"});
+    EXPECT_EQ(ada.AfterGame(), 0u);
+  });
+  away_.Run(play({"settings", "slot1=level 2", "settings=of away"}, "for all\n"));
+  home_.Run(play({"slot1", "settings", "slot1=level 3"}, "level 2\nof home\n"));
+  away_.Run(play({"slot1", "settings"}, "level 3\nof away\n"));
+  home_.Run(play({"settings=for all again"}));
+  away_.Run(play({"settings"}, "for all again\n"));
+}
+
 TEST_F(Saves, OfAnotherPlayerInTheGamesOwnFolderAreKept) {
   const fs::path own = home_.folder() / "game/saves";
   home_.own_folder = own;

@@ -36,8 +36,8 @@ std::string JoinUrl(std::string url, const std::string& path) {
   return url;
 }
 
-/// Whether a name in a list is that of an entry. Lists also name the folder itself and the one
-/// above.
+/// Whether a name in a list can be that of an entry. Lists don't name the folder itself or the one
+/// above it: to list these, too, would never end.
 bool IsEntry(std::string_view name) {
   while (name.ends_with('/')) name.remove_suffix(1);
   return !name.empty() && name != "." && name != "..";

@@ -33,6 +33,16 @@ bool HasChanges(StorageFolder& folder) {
          });
 }
 
+/// Marks all saves that uploads include. The others keep the mark that tells whether the game has
+/// changed them since the cloud had them.
+void MarkAllModified(StorageFolder& folder) {
+  folder.Change([](Descriptions& files) {
+    for (auto& [name, file] : files) {
+      if (file.NoUpload != "1") file.Modify = "1";
+    }
+  });
+}
+
 /// Called at the end of a synchronisation. Without it a power cut could bring back the old
 /// description, whose marks would make the next start ask about unchanged saves, or replace changed
 /// ones.
@@ -248,9 +258,7 @@ void LocalSaves::BringBackSavesOf(OrvaSpaceWorkID lost_work) {
   if (is_fixed_) return;
   StorageFolder lost(root_ + "\\user_space\\" + std::to_string(lost_work) + "\\formal\\content\\");
   if (storage_->HasDescription() && !HasBegunMove(lost, *storage_)) return;
-  lost.Change([](Descriptions& files) {
-    for (auto& [name, file] : files) file.Modify = "1";
-  });
+  MarkAllModified(lost);
   if (MoveSaves(lost, *storage_)) {
     platform::DeleteFile(lost.DescriptionPath());
   }
@@ -345,25 +353,10 @@ void LocalSaves::SetFilesToNormal(const FileStates& before, int64_t upload_time,
   SyncDescription(*Current());
 }
 
-void LocalSaves::CopyUnsharedSaves(const StorageFolder& from, const Descriptions& files,
-                                   const StorageFolder& to) {
-  Common::DeleteDirAndFile(to.root(), true, true);  // left by a process that was killed
-  const auto folder = Current();
-  for (const auto& [name, file] : files) {
-    if (file.IsStreamFile || Common::FileExists(folder->GetFileFullPath(name))) continue;
-    const auto now = folder->Find(folder->NameOf(name));
-    if (file.NoUpload != "1" && (!now || now->NoUpload != "1")) continue;
-    const std::string copy = to.GetFileFullPath(name);
-    if (Common::CreateParentFolder(copy)) Common::CopyFile(from.GetFileFullPath(name), copy);
-  }
-}
-
 void LocalSaves::KeepUnsharedSaves(const std::string& copy, bool right_after_download) {
   StorageFolder old(copy);
   const auto known = is_fixed_ || !old.HasDescription() ? nullptr : old.Read();
   if (!known) return;
-  const StorageFolder copies(root_ + "\\unshared\\");
-  CopyUnsharedSaves(old, *known, copies);
   Current()->Change([&](Descriptions& files) {
     for (const auto& [name, file] : *known) {
       const auto now = files.find(file.IsStreamFile ? name : Current()->NameOf(name));
@@ -379,21 +372,26 @@ void LocalSaves::KeepUnsharedSaves(const std::string& copy, bool right_after_dow
       }
       const bool is_listed = is_known && !now->second.is_removed();
       const bool is_shared = (is_listed ? now->second : file).NoUpload != "1";
-      if (is_shared || file.is_removed()) continue;
-      const std::string path = Current()->GetFileFullPath(name);
+      // The cloud's save has replaced one that the game has changed and keeps on this machine.
+      const bool is_replaced =
+          right_after_download && is_shared && file.NoUpload == "1" && file.Modify == "1";
+      if ((is_shared && !is_replaced) || file.is_removed()) continue;
+      const std::string new_name = is_known ? now->first : name;  // may be spelt otherwise
+      const std::string path = Current()->GetFileFullPath(new_name);
       const bool is_there = Common::FileExists(path);
-      const bool is_found =
-          is_there || (is_known && Common::FileExists(Current()->GetFileFullPath(now->first)));
-      const bool is_games = is_known && is_listed == is_found;
+      const bool is_games = is_known && is_listed == is_there;
       if (is_games && !right_after_download) continue;
-      if (is_there || Common::MoveFile(copies.GetFileFullPath(name), path)) {
-        if (is_known) files.erase(now);  // its name may be spelt otherwise
-        files[name] = file;
-        files[name].NoUpload = "1";
-      }
+      const bool is_back =
+          (is_replaced || !is_there) && Common::MoveFile(old.GetFileFullPath(name), path);
+      if (!is_there && !is_back) continue;
+      StorageFileDescription& kept = files[new_name] = file;
+      kept.Filename = new_name;
+      // Another machine keeps the save to itself. If that machine shares it again, its save counts,
+      // unless the game has changed this one by then.
+      if (file.NoUpload != "1") kept.Modify = "0";
+      kept.NoUpload = "1";
     }
   });
-  Common::DeleteDirAndFile(copies.root(), true, true);
 }
 
 void LocalSaves::TakeOverDownloaded(const std::string& backup) {
@@ -429,9 +427,7 @@ void LocalSaves::ForgetSavesOfOthers() {
 
 void LocalSaves::SetFilesModified() {
   if (is_fixed_) return;
-  Current()->Change([](Descriptions& files) {
-    for (auto& [name, file] : files) file.Modify = "1";
-  });
+  MarkAllModified(*Current());
   SyncDescription(*Current());
 }
 

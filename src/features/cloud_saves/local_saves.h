@@ -81,10 +81,11 @@ class LocalSaves {
   /// To be called after a download. The cloud's saves take the place of those in the
   /// "cloud_storage" folder itself. `backup` is the one that the download has made first.
   void TakeOverDownloaded(const std::string& backup);
-  /// Keeps the saves that are never uploaded, and the stream files that wait for their names: no
-  /// version in the cloud has them, so that a download drops them. They are taken from `copy`: the
-  /// backup that each download makes first, or the folder where the game wrote before the work was
-  /// known. Unless it is `right_after_download`, the game may have changed or removed them since.
+  /// Keeps the saves that are never uploaded, and the stream files that wait for their names. A
+  /// download drops them, or replaces them by older ones that were still shared. They are moved
+  /// from `copy`: the backup that each download makes first, or the folder where the game wrote
+  /// before the work was known. Unless the saves are as `right_after_download`, the game may have
+  /// changed or removed them since.
   void KeepUnsharedSaves(const std::string& copy, bool right_after_download);
   /// To be called after `KeepUnsharedSaves`. Removes the records of saves that other machines never
   /// upload, but have in the description that came from the cloud.
@@ -97,10 +98,6 @@ class LocalSaves {
   void SetStorageFilesAside();
   /// Deletes old saves whose names differ only in case from those of downloaded ones.
   void RemoveOtherSpellings();
-  /// Copies the saves that `KeepUnsharedSaves` may need. The description must not be locked
-  /// meanwhile: a game that saves would have to wait until the copies are on the disk.
-  void CopyUnsharedSaves(const StorageFolder& from, const Descriptions& files,
-                         const StorageFolder& to);
   /// Whether saves in the "cloud_storage" folder itself wait to be uploaded.
   uint32_t CheckCloudStorageDirStatus();
   std::string AsideOf(OrvaID player) const { return fixed_folder_ + '_' + std::to_string(player); }

@@ -538,6 +538,29 @@ TEST_F(CloudSaves, OfAKilledDownloadAreCompletedByTheNextStart) {
   }
 }
 
+TEST_F(CloudSaves, KeptOnTheirMachineOutliveAKilledDownload) {
+  home_.Save("settings", "for all");
+  Share(home_, away_);
+  away_.Save("settings", "of that machine");
+  away_.Folder().Change([](Descriptions& files) { files["settings"].NoUpload = "1"; });
+  home_.Save("settings", "for all again");
+  const std::string uploaded = Common::ReadFileToString(home_.Folder().DescriptionPath());
+  EXPECT_EQ(home_.Upload(), 0u);
+  EXPECT_EQ(away_.Start(), kSDKErrorSyncNeedDownload);
+  EXPECT_EQ(away_.Download(), 0u);
+  EXPECT_EQ(away_.Load("settings"), "of that machine");
+
+  // The process is killed when all files are replaced.
+  const std::string settings = away_.Folder().GetFileFullPath("settings");
+  const StorageFolder backup(GetContentBackupPath(PathsOf(away_).formal));
+  ASSERT_TRUE(Common::MoveFile(settings, backup.GetFileFullPath("settings")));
+  ASSERT_TRUE(platform::ReplaceFile(settings, "for all again"));
+  ASSERT_TRUE(platform::ReplaceFile(away_.Folder().DescriptionPath(), uploaded));
+  away_.Begin();
+  EXPECT_EQ(away_.Start(), 0u);
+  EXPECT_EQ(away_.Load("settings"), "of that machine");
+}
+
 TEST_F(CloudSaves, OfAKilledDownloadAreCompletedOfflineToo) {
   const std::string own[] = {NewFolder("own") + "/saves", NewFolder("own_away") + "/saves"};
   Machine home(NewFolder("fixed"), &told_, own[0]), away(NewFolder("fixed_away"), &told_, own[1]);

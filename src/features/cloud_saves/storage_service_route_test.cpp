@@ -28,6 +28,11 @@ class OldMachine {
     saves_ = std::make_shared<OrvaRemoteStorageImpl>();
     EXPECT_TRUE(saves_->Initial(info_));
   }
+  /// Leaves the saves on this machine to another player, whose cloud is empty.
+  void GiveTo(OrvaID player) {
+    info_.user_id = player;
+    Begin();
+  }
   void SetQuota(uint32_t quota) {
     info_.total_quota = quota;
     Begin();
@@ -192,6 +197,28 @@ TEST_F(StorageServiceSaves, StayRemoved) {
   EXPECT_EQ(away_.Download(), 0u);
   EXPECT_EQ(away_.Load("a.sav"), "none");
   EXPECT_EQ(away_.Load("b.sav"), "b");
+}
+
+TEST_F(StorageServiceSaves, AreOnlyListedWhenTheCloudHasThem) {
+  for (const char* name : {"a.sav", "b.sav"}) home_.Save(name, "level 1");
+  EXPECT_EQ(home_.Upload(), 0u);
+  EXPECT_EQ(away_.Download(), 0u);
+  away_.Remove("b.sav");
+  EXPECT_EQ(away_.Upload(), 0u);
+  home_.Save("a.sav", "level 2");
+  EXPECT_EQ(home_.Upload(), 0u);
+  EXPECT_EQ(away_.Download(), 0u);
+  EXPECT_EQ(away_.Load("a.sav"), "level 2");
+  EXPECT_EQ(away_.Load("b.sav"), "none") << "it was removed there";
+
+  const OrvaID other = next_player_++;
+  ServiceInvoke::SetGameTicket(servers_.NewTicket<OrvaServiceGameTicket>(
+      "player=" + std::to_string(other) + "&game=" + std::to_string(kStorageServiceGame)));
+  home_.GiveTo(other);
+  EXPECT_EQ(home_.Upload(), 0u);
+  OldMachine third(other, "third", &told_);
+  EXPECT_EQ(third.Download(), 0u);
+  EXPECT_EQ(third.Load("a.sav"), "level 2");
 }
 
 TEST_F(StorageServiceSaves, AreCarriedCompletelyAfterAnInterruption) {

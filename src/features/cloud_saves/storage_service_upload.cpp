@@ -34,8 +34,19 @@ uint32_t StorageServiceRoute::SendSaves() {
     const auto labels = service_.DoListRequest(kLabelFolder);
     if (labels) cloud_ = LookAtCloud(*labels);
   }
-  const auto local = cloud_ ? ReadLocal() : std::nullopt;
+  auto local = cloud_ ? ReadLocal() : std::nullopt;
   if (!local) return kSDKErrorUploadFailed;
+  // The new description may only list what the cloud has, or other machines can't fetch it. Since
+  // the last upload the cloud may have lost all saves, or another machine may have removed some.
+  if (cloud_->version.empty()) {
+    for (auto& [name, file] : *local) {
+      if (Common::FileExists(saves_.GetFileFullPath(name))) file.Modify = "1";
+    }
+  }
+  std::erase_if(*local, [this](const auto& entry) {
+    const StorageFileDescription& file = entry.second;
+    return file.is_shared() && file.Modify != "1" && !cloud_->files.contains(entry.first);
+  });
   const SaveDifferences differences = Differences(*local, *cloud_);
   if (!is_known && !differences.download.empty()) {
     cloud_.reset();

@@ -185,6 +185,9 @@ std::optional<uint32_t> WorkRoute::SendSaves() {
   if (!saves_->CutFilesFromStorageToSpaceWork()) return kSDKErrorUploadFailed;
   mark.reset();
   platform::DeleteFile(GameCrashIdentifyPath(saves_->storage_root(), session_.game.game_id));
+  // When an upload is killed at its end, everything looks as after a killed download. The records
+  // of the last backup must not be taken for those from before that download.
+  platform::DeleteFile(GetContentBackupPath(work_->GetPaths().formal).append(kDescriptionName));
 
   const LocalSaves::FileStates before = saves_->GetFileStates();
   GiveContent();

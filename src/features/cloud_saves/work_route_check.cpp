@@ -196,7 +196,8 @@ uint32_t WorkRoute::DecideWithWork() {
 void WorkRoute::FinishRecords(const SpaceWorkLocalPaths& formal) {
   if (saves_->is_fixed()) return;
   const bool has_uploaders_marks = HasUploadersMarks(formal);
-  saves_->KeepUnsharedSaves(GetContentBackupPath(formal), false);
+  // While the description is still the uploaded one, the game has changed nothing.
+  saves_->KeepUnsharedSaves(GetContentBackupPath(formal), has_uploaders_marks);
   saves_->ForgetSavesOfOthers();
   const uint32_t status = saves_->CheckFilesStatusOfFolder(0);
   if (status == kSDKErrorSyncNeedUpload && has_uploaders_marks) ForgetUploadersMarks(formal);

@@ -75,7 +75,7 @@ bool OrvaStorageFile::Pimpl::Open() {
   const auto descriptions = file ? folder_->Read() : nullptr;
   if (!descriptions) return false;
   if (!descriptions->contains(name_)) {
-    platform::SetLastError(platform::kNoError);
+    platform::SetLastError(platform::kFileNotFound);  // the file is no save any more
     return ORVA_FAIL(false, "[OrvaRemoteStorage][initialize]file not int description file: {};",
                      name_.text());
   }
@@ -90,10 +90,14 @@ bool OrvaStorageFile::Pimpl::Create() {
   // The description stays locked meanwhile: another process may be creating the same save.
   const auto create = [&](Descriptions& descriptions) {
     if (!OpenForCreation(descriptions, &is_made)) return;
-    // `Modify` stays set if it was: the old save is still there, and isn't in the cloud yet.
     StorageFileDescription& description = descriptions[std::string(name_)];
     description.Filename = name_;
-    if (description.is_removed()) description.Modify = '1';  // the cloud still has the removed one
+    // An old save is still there, and keeps its mark until the first write. A new one counts as
+    // written: the game may want an empty save.
+    if (is_made) {
+      description.Modify = '1';
+      description.Timestamp = stored_time_ = write_time_ = std::to_string(GetServerTime());
+    }
     description.Remove = '0';
     description.NoUpload = '0';
   };
@@ -116,7 +120,7 @@ bool OrvaStorageFile::Pimpl::OpenForCreation(const Descriptions& descriptions, b
   const auto size = file ? file->Size() : std::nullopt;
   if (!size) return false;
   file_ = *std::move(file);
-  reads_as_empty_ = *size > 0;
+  hidden_size_ = *size;
   return true;
 }
 
@@ -133,7 +137,7 @@ uint32_t OrvaStorageFile::Pimpl::GetSize() {
   if (!file_.is_open()) {
     return ORVA_FAIL(0, "[OrvaRemoteStorage][GetSize]file_handle_ == INVALID_HANDLE_VALUE");
   }
-  const uint64_t size = reads_as_empty_ ? 0 : file_.Size().value_or(0);
+  const uint64_t size = hidden_size_ > 0 ? 0 : file_.Size().value_or(0);
   return static_cast<uint32_t>(std::min<uint64_t>(size, UINT32_MAX));
 }
 
@@ -146,7 +150,7 @@ uint32_t OrvaStorageFile::Pimpl::Read(void* buffer, uint32_t size, OrvaResult* r
                      "[OrvaRemoteStorage][Read]buff == null or file_handle_ == NULL or "
                      "file_name_.size() == 0");
   }
-  const auto count = reads_as_empty_ ? 0 : file_.Read({static_cast<std::byte*>(buffer), size});
+  const auto count = hidden_size_ > 0 ? 0 : file_.Read({static_cast<std::byte*>(buffer), size});
   if (!count) {
     return ORVA_FAIL(0, "[OrvaRemoteStorage][Read]Read file failed, getlastError = {};",
                      LastError());
@@ -209,7 +213,7 @@ bool OrvaStorageFile::Pimpl::Replace(std::span<const std::byte> bytes) {
     return false;
   }
   file_ = *std::move(file);
-  reads_as_empty_ = false;
+  hidden_size_ = 0;
   return MarkModified();  // an upload of the old save may just have ended
 }
 
@@ -361,10 +365,11 @@ void OrvaStorageFile::Pimpl::Fire(std::unique_ptr<EventBase> event) const {
 
 void OrvaStorageFile::Pimpl::Close() {
   // An old save that the game has created anew and closed without writing becomes empty. It keeps
-  // its content when a write has failed.
+  // its content when a write has failed, or when it was written through another file object.
   const auto empty_unwritten = [this] {
     std::lock_guard lock(lock_);
-    if (reads_as_empty_ && write_time_.empty()) WriteBytes({});
+    const bool is_unwritten = write_time_.empty() && file_.NamedSize() == hidden_size_;
+    if (hidden_size_ > 0 && is_unwritten) WriteBytes({});
   };
   const bool has_worker = requests_.With([&](Requests& requests) {
     if (!std::exchange(requests.closed, true)) requests.waiting.push_back(empty_unwritten);

@@ -48,8 +48,7 @@ class OrvaStorageFile::Pimpl : public std::enable_shared_from_this<Pimpl> {
   /// `name` is normalised.
   Pimpl(std::shared_ptr<StorageFolder> folder, const std::string& name);
 
-  // These return false when the file can't be opened or created, and set the last error, except
-  // when `Open` finds no record of the save.
+  // These return false and set the last error when the file can't be opened or created.
   bool Open();
   bool Create();
 
@@ -112,7 +111,8 @@ class OrvaStorageFile::Pimpl : public std::enable_shared_from_this<Pimpl> {
   std::mutex lock_;  // guards the members below
   platform::PathText place_{""};
   platform::File file_;
-  bool reads_as_empty_ = false;  // an old save, until the first write replaces it
+  /// The size of an old save that reads as empty until the first write replaces it.
+  uint64_t hidden_size_ = 0;
   bool has_appended_ = false;
   std::string write_time_;                        // empty before the first write
   std::string stored_time_;                       // the time in the description

@@ -48,8 +48,8 @@ OrvaResult StorageHvbHelperImpl::SetSyncFileOption(const OrvaBaseString& name,
     is_described = found != files.end() && !found->second.is_removed();
     if (!is_described) return;
     StorageFileDescription& file = found->second;
-    // Earlier uploads have left the save out.
-    if (file.NoUpload == "1" && !option.no_upload) file.Modify = '1';
+    // Earlier uploads have left the save out, or later ones will.
+    if ((file.NoUpload == "1") != option.no_upload) file.Modify = '1';
     file.NoUpload = option.no_upload ? '1' : '0';
   };
   if (folder && folder->Change(change) && is_described) return kSuccess;

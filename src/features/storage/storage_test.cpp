@@ -195,6 +195,7 @@ TEST_F(StorageTest, RefusesNewNamesThatOtherMachinesCouldNotHave) {
 TEST_F(StorageTest, BeginsEmptyWhereAFileIsNoSaveAnyMore) {
   Save("saves/a", "given up");
   helper_.Folder()->Change([](Descriptions& files) { files.clear(); });
+  EXPECT_EQ(Load("saves/a"), std::to_string(kErrorFileNotFound)) << "else no game begins anew";
   const File file = Create("saves/a");
   EXPECT_EQ(Load("saves/a"), "") << "killed now, the old one does not come back";
   std::vector<std::string> kept;
@@ -246,6 +247,28 @@ TEST_F(StorageTest, KeepsAnOldSaveUntilTheNewOneIsThere) {
   EXPECT_EQ(helper_.RemoveFile("a"), kSuccess);
   Create("a")->Close();
   EXPECT_FALSE(helper_.FilePersisted("a"));
+}
+
+TEST_F(StorageTest, EmptiesASaveOnlyIfNobodyHasWrittenItSince) {
+  Create("tutorial_done");
+  EXPECT_EQ(Load("tutorial_done"), "");
+  EXPECT_EQ(helper_.Folder()->Find("tutorial_done")->Modify, "1") << "it must be uploaded";
+
+  for (const bool appends : {false, true}) {
+    Save("a", "old");
+    File unwritten = Create("a");
+    if (appends) {
+      const File file = Open("a");
+      Read(*file);
+      Write(*file, " save");
+    } else {
+      Save("a", "new save");
+    }
+    unwritten.reset();
+    EXPECT_EQ(Load("a"), appends ? "old save" : "new save");
+  }
+  Create("a");
+  EXPECT_EQ(Load("a"), "");
 }
 
 TEST_F(StorageTest, LeavesTheOldSaveWholeOnAFullDisk) {
@@ -367,7 +390,7 @@ TEST_F(StorageTest, DescribesTheFilesAnewWhereTheDescriptionIsDamaged) {
   EXPECT_TRUE(helper_.FilePersisted("b"));
 
   platform::DeleteFile(path);
-  EXPECT_EQ(Load("saves/a"), std::to_string(kErrorOpenFileFailed)) << "nobody has described it";
+  EXPECT_EQ(Load("saves/a"), std::to_string(kErrorFileNotFound)) << "nobody has described it";
 }
 
 TEST_F(StorageTest, KeepsPlayersAndWorksApart) {

@@ -264,6 +264,11 @@ OrvaResult OrvaStorageStreamFile::CancelRequests() {
   return busy == OrvaNimObject::Busy::kReading ? kErrorStreamReadsCanceled : kSuccess;
 }
 
+void OrvaStorageStreamFile::Abandon() {
+  const std::lock_guard lock(lock_);
+  if (object_) object_->Cancel();
+}
+
 /// Closes the file. An incomplete one doesn't replace the old file.
 OrvaResult OrvaStorageStreamFile::Close() {
   ORVA_LOG(kTrace, "[OrvaRemoteStorage][OrvaStorageStreamFile::Pimp::Close] Call");

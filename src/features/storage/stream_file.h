@@ -33,6 +33,8 @@ class OrvaStorageStreamFile final : public IOrvaStreamFile,
   uint64_t GetSize() override;
   OrvaResult Close() override;
   void Cancel() override { CancelRequests(); }
+  /// Must be called when the player changes. All requests fail from now on, and send their events.
+  void Abandon();
 
   // These run on workers, never at the same time as a write.
   OrvaResult AsyncRename(const std::string& new_name);

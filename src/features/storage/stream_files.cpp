@@ -133,7 +133,7 @@ void StorageHvbHelperImpl::ForgetStreamFile(const OrvaStorageStreamFile& file) {
 }
 
 void StorageHvbHelperImpl::CancelStreamFiles() {
-  for (const auto& [name, file] : open_stream_files_.Exchange({})) file->Cancel();
+  for (const auto& [name, file] : open_stream_files_.Exchange({})) file->Abandon();
 }
 
 void StorageHvbHelperImpl::PostStreamTask(const std::string& name, Task task) {

@@ -303,8 +303,11 @@ TEST_F(StreamFilesTest, RefuseWhatCannotBe) {
 
 TEST_F(StreamFilesTest, StayWithTheirPlayer) {
   Save("a", "Ada's");
-  const File file = Open("a", kAppend);
+  const File file = Open("a", kAppend), written = Open("b", kAnew);
+  host_.SetFaults(R"([{"do": "delay", "seconds": 1, "path": "/StreamFile/b"}])");
+  for (const char* bytes : {"1", "2", "3"}) EXPECT_EQ(Write(written, bytes), kSuccess);
   helper_.ForgetPlayer();
+  for (const char* bytes : {"1", "2", "3"}) EXPECT_EQ(Told(bytes), "1010001 0+0/1");
   CommonInfo::Instance().SetLongValue(LongKey::kPlayer, kPlayer + 1);
   EXPECT_EQ(Written(file, "x"), "1010001 0+0/1") << "cancelled";
   const File others = Open("a", kRead);
