@@ -23,6 +23,20 @@ add_dependencies(start_test orva orva_ui_engine orva-screen)
 add_test(NAME tests.start COMMAND start_test ${PROJECT_BINARY_DIR}/orva)
 set_tests_properties(tests.start PROPERTIES TIMEOUT 300)
 
+# A game that exports functions which are named as those of the library's own libraries, and brings a libcurl.
+if(NOT ORVA_SANITIZE)  # which refuse RTLD_DEEPBIND
+  add_library(own_curl SHARED own_curl.cpp)
+  set_target_properties(own_curl PROPERTIES OUTPUT_NAME curl SOVERSION 4
+                                            LIBRARY_OUTPUT_DIRECTORY ${CMAKE_CURRENT_BINARY_DIR}/own_curl)
+  add_executable(own_libraries_test own_libraries_test.cpp)
+  target_link_libraries(own_libraries_test PRIVATE GTest::gtest ${CMAKE_DL_LIBS})
+  target_compile_definitions(own_libraries_test PRIVATE OWN_CURL="$<TARGET_FILE:own_curl>")
+  set_target_properties(own_libraries_test PROPERTIES ENABLE_EXPORTS ON)
+  add_dependencies(own_libraries_test orva own_curl)
+  orva_platform_test(own_libraries --library $<TARGET_FILE:orva> -- ${PROJECT_SOURCE_DIR}/sandbox/on_screen.sh
+                     $<TARGET_FILE:own_libraries_test> {library} {web})
+endif()
+
 # Pages that a game shows itself.
 add_executable(web_pages_test web_pages_test.cpp)
 target_link_libraries(web_pages_test PRIVATE orva_codec GTest::gtest ${CMAKE_DL_LIBS})

@@ -303,8 +303,14 @@ std::chrono::milliseconds Downloader::EndPauses() {
 
 #define EXPORT extern "C" __attribute__((visibility("default")))
 
+const pelmo::CurlLibrary& pelmo::Curl() {
+  static const CurlLibrary curl = LoadCurl();
+  return curl;
+}
+
 EXPORT Vandu::IDownloadObject* CreateDownloadObject() {
-  if (curl_global_init(CURL_GLOBAL_DEFAULT) != CURLE_OK) return nullptr;
+  if (pelmo::Curl().curl_easy_header == nullptr) return nullptr;  // none, or one before 7.83
+  if (download::curl_global_init(CURL_GLOBAL_DEFAULT) != CURLE_OK) return nullptr;
   return new (std::nothrow) download::Downloader;
 }
 

@@ -1,8 +1,6 @@
 // The engine's tasks, and the one thread on which all transfers run and all reports are made.
 #pragma once
 
-#include <curl/curl.h>
-
 #include <chrono>
 #include <cstdint>
 #include <deque>
@@ -13,6 +11,7 @@
 #include <vector>
 
 #include "contract/download.h"
+#include "curl.h"
 #include "platform/thread.h"
 #include "transfer.h"
 

@@ -1,8 +1,6 @@
 // One running download: its requests, one after the other, and its file.
 #pragma once
 
-#include <curl/curl.h>
-
 #include <atomic>
 #include <chrono>
 #include <cstdint>
@@ -13,6 +11,7 @@
 #include <string_view>
 
 #include "allowance.h"
+#include "curl.h"
 #include "partial_file.h"
 #include "platform/free_with.h"
 

@@ -4,6 +4,8 @@
 
 #include <curl/curl.h>
 
+#include "platform/module.h"
+
 namespace pelmo {
 
 /// Pointers to libcurl's functions; null when the machine has no libcurl, and when the library was
@@ -13,6 +15,16 @@ struct CurlLibrary {
 #include "http/curl_functions.inc"
 #undef CURL_FUNCTION
 };
+
+/// For `Curl`, which the library and its download engine each have.
+inline CurlLibrary LoadCurl() {
+  const platform::Module module = platform::Module::LoadCurl();
+  CurlLibrary curl;
+#define CURL_FUNCTION(name) curl.name = module.Find<decltype(::name)>(#name);
+#include "http/curl_functions.inc"
+#undef CURL_FUNCTION
+  return curl;
+}
 
 const CurlLibrary& Curl();
 

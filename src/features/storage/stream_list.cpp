@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <locale>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -43,7 +44,11 @@ std::optional<std::regex> ToExpression(std::string pattern) {
   if (pattern.size() > kLongestText) return std::nullopt;
   Common::ReplaceAll(&pattern, "*", ".*");
   try {
-    return std::regex(pattern);
+    // The expression brings its `std::ctype` along: it may not find that of the global locale in a
+    // game that has opened the library with `RTLD_DEEPBIND`.
+    std::regex expression;
+    expression.imbue({std::locale::classic(), new std::ctype<char>});
+    return expression.assign(pattern);
   } catch (const std::regex_error&) {
     return std::nullopt;
   }

@@ -1,8 +1,10 @@
 #include "codec/json.h"
 
+#include <fmt/format.h>
 #include <json/reader.h>
 #include <json/writer.h>
 
+#include <algorithm>
 #include <exception>
 #include <memory>
 #include <optional>
@@ -31,6 +33,53 @@ const Json::StreamWriterBuilder& Writer() {
     return made;
   }();
   return builder;
+}
+
+/// The number "9.99e5" as "999e3". What isn't a number stays as it is.
+std::string WithoutPoint(std::string_view number) {
+  const size_t point = number.find('.');
+  if (point == number.npos || number.find('.', point + 1) != number.npos) {
+    return std::string(number);
+  }
+  const size_t end = std::min(number.find_first_of("eE", point), number.size());
+  const std::string_view fraction = number.substr(point + 1, end - point - 1);
+  std::optional<LeadingNumber> exponent = LeadingNumber();
+  if (end < number.size()) exponent = ReadLeadingNumber(number.substr(end + 1));
+  if (!exponent || exponent->too_large || !exponent->rest.empty()) return std::string(number);
+  return fmt::format("{}{}e{}", number.substr(0, point), fraction,
+                     static_cast<int64_t>(exponent->value - fraction.size()));
+}
+
+/// The length of the string or comment at the beginning of the text; 1 where there is neither.
+size_t LengthOfText(std::string_view text) {
+  size_t end = 1;
+  if (text.starts_with('"')) {
+    while (end < text.size() && text[end] != '"') end += text[end] == '\\' ? 2 : 1;
+    ++end;
+  } else if (text.starts_with("//")) {
+    end = text.find('\n');
+  } else if (text.starts_with("/*")) {
+    end = std::min(text.find("*/", 2), text.size() - 2) + 2;
+  }
+  return std::min(end, text.size());
+}
+
+/// jsoncpp reads numbers in the global C++ locale, which belongs to the game and may have another
+/// decimal point. Numbers without a point are the same in every locale.
+std::string WithoutPoints(std::string_view text) {
+  std::string result;
+  result.reserve(text.size() + text.size() / 8);
+  while (!text.empty()) {
+    size_t length = LengthOfText(text);
+    if (std::string_view("0123456789+-").find(text.front()) != text.npos) {
+      length = std::min(text.find_first_not_of("0123456789+-.eE"), text.size());
+      result += WithoutPoint(text.substr(0, length));
+    } else {
+      result += text.substr(0, length);
+    }
+    text.remove_prefix(length);
+  }
+  return result;
 }
 
 const Json::Value* FindMemberOrSelf(const Json::Value& value, std::string_view name) {
@@ -89,9 +138,10 @@ bool Read(const Json::Value& object, std::string_view name, T* out,
 bool ParseJsonString(std::string_view text, Json::Value* value, std::string* error) {
   std::string messages;
   try {
+    const std::string portable = WithoutPoints(text);
     Json::Value parsed;
     const std::unique_ptr<Json::CharReader> reader(Reader().newCharReader());
-    if (reader->parse(text.data(), text.data() + text.size(), &parsed, &messages)) {
+    if (reader->parse(portable.data(), portable.data() + portable.size(), &parsed, &messages)) {
       *value = std::move(parsed);
       return true;
     }

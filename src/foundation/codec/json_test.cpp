@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <locale>
+
 namespace pelmo {
 namespace {
 
@@ -34,6 +36,33 @@ TEST(Json, RefusesBrokenTextsWithoutThrowing) {
     EXPECT_EQ(value, "old");
     EXPECT_FALSE(ParseJsonString(text, &value));
   }
+}
+
+TEST(Json, IsTheSameInGamesThatUseTheirPlayersLocale) {
+  struct German : std::numpunct<char> {
+    char do_decimal_point() const override { return ','; }
+    char do_thousands_sep() const override { return '.'; }
+    std::string do_grouping() const override { return "\3"; }
+  };
+  const std::locale old = std::locale::global(std::locale(std::locale(), new German));
+  const std::pair<std::string_view, double> numbers[] = {
+      {"9.99", 9.99},
+      {"-0.25", -0.25},
+      {"1.234", 1.234},
+      {"1234567.5", 1234567.5},
+      {"1.5E+3", 1500},
+      {"1.5e-7", 1.5e-7},
+      {"0.000000000000000000000000000012345678901234567890", 1.2345678901234567890e-29}};
+  for (const auto& [text, number] : numbers) EXPECT_EQ(Parse(text).asDouble(), number) << text;
+
+  const std::string_view texts = R"(["1.5","\\","\"1.5",1.5,"\\\"",2.5])";
+  EXPECT_EQ(JsonValueToString(Parse(texts)), texts);
+  EXPECT_EQ(JsonValueToString(Parse("/* \" *//* 1.5 */ [1.5, // \"\n 2.5]")), "[1.5,2.5]");
+  for (const char* broken : {"[1.2.3]", "[1.5e]", "[.5]", "[1.5 .5]", "[1.5e5-3]", "1.5e999"}) {
+    Json::Value value;
+    EXPECT_FALSE(ParseJsonString(broken, &value)) << broken;
+  }
+  std::locale::global(old);
 }
 
 // The number that `reader` finds in a member, as text; "-" when the reader refuses the member.

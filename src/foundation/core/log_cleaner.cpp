@@ -1,12 +1,8 @@
-#if defined(__GNUC__) && !defined(__clang__)
-#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"  // in <regex>, under a sanitizer
-#endif
-
 #include "core/log_cleaner.h"
 
+#include <algorithm>
 #include <map>
 #include <optional>
-#include <regex>
 #include <string>
 #include <vector>
 
@@ -32,9 +28,14 @@ bool MayBeLog(std::string_view name) { return name.find("orva.") != name.npos; }
 
 /// Whether the name is "orva.PROGRAM.20200608-140327-123456.log", which may have the number of a
 /// process before its end.
-bool HasNameOfLog(const std::string& name) {
-  static const std::regex& form = *new std::regex(R"(orva\.(.+\.)?\d{8}-\d{6}-\d{6}(\.\d+)?\.log)");
-  return std::regex_match(name, form);
+bool HasNameOfLog(std::string name) {
+  constexpr std::string_view kTime = ".00000000-000000-000000";
+  for (char& c : name) c = c >= '0' && c <= '9' ? '0' : c;
+  const size_t time = name.rfind(kTime);
+  if (!name.starts_with("orva.") || time == name.npos) return false;
+  std::string_view end = std::string_view(name).substr(time + kTime.size());
+  if (end.starts_with(".0")) end.remove_prefix(std::min(end.find_first_not_of('0', 1), end.size()));
+  return end == ".log";
 }
 
 int64_t AgeInHours(const platform::FileInfo& file) {

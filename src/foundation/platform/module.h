@@ -16,6 +16,9 @@ class Module {
   static Module FindLoaded(std::string_view file_name);
   /// Loads a shared object. Its exported names are not used to link others.
   static Module Load(const PathText& path);
+  /// Loads the libcurl that lies beside the system's C library, even where the game has loaded
+  /// another one. That may be too old, or use another OpenSSL than this library.
+  static Module LoadCurl();
   /// Why `Load` has just failed on this thread: the loader names the file that is missing.
   static std::string TakeLoadError();
 

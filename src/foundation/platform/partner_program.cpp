@@ -18,8 +18,6 @@
 #include "platform/program_start.h"
 #include "platform/socket.h"
 
-extern char** environ;
-
 namespace pelmo::platform {
 namespace {
 
@@ -80,7 +78,7 @@ std::unique_ptr<PartnerProgram> PartnerProgram::Start(const PathText& path,
   }
   std::vector<char*> all;
   for (const std::string& variable : variables) all.push_back(const_cast<char*>(variable.c_str()));
-  for (char** variable = environ; *variable != nullptr; ++variable) all.push_back(*variable);
+  for (char** variable = Variables(); *variable != nullptr; ++variable) all.push_back(*variable);
   all.push_back(nullptr);
 
   pid_t process = 0;

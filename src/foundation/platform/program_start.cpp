@@ -1,5 +1,7 @@
 #include "platform/program_start.h"
 
+#include <dlfcn.h>
+
 #include <csignal>
 
 namespace pelmo::platform {
@@ -17,6 +19,12 @@ int StartProgram(const std::string& system_path, const posix_spawn_file_actions_
   const int error = posix_spawn(process, system_path.c_str(), &files, &how, arguments, variables);
   posix_spawnattr_destroy(&how);
   return error;
+}
+
+char** Variables() {
+  static char* none[] = {nullptr};
+  char** const variables = *static_cast<char***>(dlsym(dlopen(nullptr, RTLD_LAZY), "environ"));
+  return variables != nullptr ? variables : none;  // null after `clearenv`
 }
 
 }  // namespace pelmo::platform

@@ -11,4 +11,8 @@ namespace pelmo::platform {
 int StartProgram(const std::string& system_path, const posix_spawn_file_actions_t& files,
                  char* const arguments[], char* const variables[], pid_t* process);
 
+/// The process's variables, as `environ` has them. In a game that has opened the library with
+/// `RTLD_DEEPBIND`, the library's `environ` itself is another one, and stays empty.
+char** Variables();
+
 }  // namespace pelmo::platform

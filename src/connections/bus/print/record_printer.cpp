@@ -273,9 +273,9 @@ std::string vpk_value_text(const VpkEntry& entry, ByteView bytes) {
       return DateText(bytes) + " " +
              TimeText(fmt::format("{:02}", Read<int16_t>(From(bytes, 4))), From(bytes, 4));
     case VpkType::kFloat:
-      return std::to_string(Read<float>(bytes));
+      return fmt::format("{:f}", Read<float>(bytes));
     case VpkType::kDouble:
-      return std::to_string(Read<double>(bytes));
+      return fmt::format("{:f}", Read<double>(bytes));
     case VpkType::kIp:
       return fmt::format("{}.{}.{}.{}", Read<uint8_t>(bytes), Read<uint8_t>(From(bytes, 1)),
                          Read<uint8_t>(From(bytes, 2)), Read<uint8_t>(From(bytes, 3)));
