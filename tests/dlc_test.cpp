@@ -357,6 +357,7 @@ TEST_F(DlcTest, ABrokenRemovalLeavesWhatCanBeInstalledAnew) {
     if (is_killed) platform_program->Say("die");
     platform_program->Stop();  // it does not wait for the content's program
     EXPECT_THAT(Events(), ElementsAre("removed 1002: kFailure, trees"));
+    EXPECT_FALSE(IsInstalled(kForest)) << "some of its files have gone";
     EXPECT_FALSE(Dlcs().AsyncRemoveDlc(kForest, "")) << "there is nobody to ask";
 
     StartPlatformProgram();

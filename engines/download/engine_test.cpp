@@ -408,6 +408,14 @@ TEST_F(DownloadEngine, KeepsItsSpeedLimits) {
   EXPECT_GT(seconds(3), 1.3);
 }
 
+TEST_F(DownloadEngine, NoticesAFullDiskAlsoAfterAPause) {
+  const rlimit disk{99'000, RLIM_INFINITY};
+  setrlimit(RLIMIT_FSIZE, &disk);
+  EXPECT_EQ(engine_->SetOption(Vandu::kTotalSpeedLimit, 200'000), 1U);
+  EXPECT_EQ(reports_.Wait(Start(Url("map", 100'000), "map")).error, 10'112U);
+  EXPECT_THAT(Names(), testing::IsEmpty());
+}
+
 TEST_F(DownloadEngine, LeavesNothingOfWhatIsGivenUp) {
   const uint32_t task = StartSlowly("unwanted");
   EXPECT_EQ(engine_->DeleteTask(task), 1U);

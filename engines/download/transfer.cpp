@@ -146,13 +146,18 @@ size_t Transfer::OnHeader(char* data, size_t, size_t size, void* transfer) {
 bool Transfer::Save(std::string_view bytes) {
   {
     std::lock_guard lock(lock_);
-    if (is_abandoned_ || (!file_.is_open() && !OpenFile())) return false;
-    if (!Check(file_.Write(bytes))) return false;
+    if (!HasFile() || !Check(file_.Write(bytes))) return false;
     size_ = file_.size();
   }
   allowance_.Use(bytes.size());
   common_allowance_->Use(bytes.size());
   return Check(file_.SyncNewBytes(size_ - bytes.size(), size_));
+}
+
+/// Opens the file for the first bytes. False also after an error, which libcurl forgets when it
+/// occurs at the end of a pause.
+bool Transfer::HasFile() {
+  return !is_abandoned_ && file_error_ == 0 && (file_.is_open() || OpenFile());
 }
 
 /// Opens the file when the reply's header has come, which tells whether the server continues the
@@ -190,7 +195,7 @@ bool Transfer::IsRestRefused() const {
 bool Transfer::FinishFile() {
   {
     std::lock_guard lock(lock_);
-    if (is_abandoned_ || (!file_.is_open() && !OpenFile())) return false;  // an empty one
+    if (!HasFile()) return false;  // an empty one is opened only here
   }
   if (!Check(file_.Sync())) return false;
   {

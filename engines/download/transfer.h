@@ -73,6 +73,7 @@ class Transfer {
   Outcome GoOnAfter(std::chrono::milliseconds pause);
   bool MayGoOn() { return allowance_.HasLeft() && common_allowance_->HasLeft(); }
   bool Save(std::string_view bytes);
+  bool HasFile();
   bool OpenFile();
   bool FinishFile();
   bool Check(bool file_operation);

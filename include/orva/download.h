@@ -66,6 +66,7 @@ class IDownload_mgr {
   /// Adds a download, and answers the task's number. A missing folder for the file is made. The
   /// queues 0 and 1 run six tasks at a time each, the queues 2 to 4 one each. Type 1 is for small
   /// files and type 0 for all others; only tasks of type 0 can be paused while they run.
+  /// When two of these fetch the same file at a time, also in two processes, one fails with 10032.
   virtual std::uint32_t download(const char* url, const char* local_path, OrvaGameID game_id,
                                  std::uint32_t queue_type, std::uint32_t download_type) = 0;
   /// Listeners are not called for the task any more, unless it can't be stopped.

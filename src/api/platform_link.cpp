@@ -223,6 +223,10 @@ class GameLink : public PelmoReceiver, public INamedPipeListener {
       case ORVA_TG_UPDATE_TICKET_INFO:
         RenewClientTickets(package.update_ticket_info().hvb_ticket(), "");
         break;
+      case ORVA_TG_DLC_INFO_LIST:
+        // Another process of the game may have asked for it before this one is told who plays.
+        if (!LastClientInfo().has_game_id()) break;
+        [[fallthrough]];
       default:
         if (OrvaIMEHelperImpl::Instance().OnPlatformPackage(package)) break;
         OrvaDlcHelperImpl::Instance().OnPlatformPackage(package);

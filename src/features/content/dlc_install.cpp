@@ -168,6 +168,8 @@ void OrvaDlcHelperImpl::OnPlatformGone() {
   if (operation_->kind == Operation::kInstall) {
     OnInstallEnded(operation_->dlc_id, kErrorDlcInstallFailed);
   } else {
+    // Some of the content's files may have gone. The platform's next list tells more.
+    if (OrvaDlcStateInfo* dlc = GetDlcInfoById(operation_->dlc_id)) dlc->SetUninstalled();
     OnRemovalEnded(operation_->dlc_id, kFailure);
   }
 }

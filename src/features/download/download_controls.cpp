@@ -14,23 +14,24 @@ Download_task_desc DownloadMgrImpl::Place::Take() const {
   return taken;
 }
 
-std::optional<DownloadMgrImpl::Place> DownloadMgrImpl::Find(uint32_t task_id) {
+template <typename Value>
+std::optional<DownloadMgrImpl::Place> DownloadMgrImpl::FindBy(Value Download_task_desc::*member,
+                                                              const Value& value) {
   for (Download_type_queue& queue : queues_) {
     for (TaskList* list : {&queue.waiting, &queue.running}) {
-      const auto task = std::ranges::find(*list, task_id, &Download_task_desc::task_id);
+      const auto task = std::ranges::find(*list, value, member);
       if (task != list->end()) return Place{queue, *list, task};
     }
   }
   return std::nullopt;
 }
 
-std::optional<DownloadMgrImpl::Place> DownloadMgrImpl::FindRunning(EngineTask engine_task) {
-  for (Download_type_queue& queue : queues_) {
-    const auto task =
-        std::ranges::find(queue.running, engine_task, &Download_task_desc::engine_task);
-    if (task != queue.running.end()) return Place{queue, queue.running, task};
-  }
-  return std::nullopt;
+std::optional<DownloadMgrImpl::Place> DownloadMgrImpl::Find(uint32_t task_id) {
+  return FindBy(&Download_task_desc::task_id, task_id);
+}
+
+std::optional<DownloadMgrImpl::Place> DownloadMgrImpl::Find(EngineTask engine_task) {
+  return FindBy(&Download_task_desc::engine_task, engine_task);
 }
 
 bool DownloadMgrImpl::IsRunning(uint32_t task_id) {

@@ -211,8 +211,8 @@ bool DownloadMgrImpl::IsIdle() const {
 
 void DownloadMgrImpl::OnEngineProgress(EngineTask engine_task, const EngineProgress& progress) {
   std::unique_lock lock(lock_);
-  const auto place = FindRunning(engine_task);
-  if (!place) return;
+  const auto place = Find(engine_task);
+  if (!place || !place->is_running()) return;
   place->task->downloaded_bytes = progress.downloaded;
   const uint32_t task_id = place->task->task_id;
   const OrvaGameID game_id = place->task->game_id;
@@ -225,8 +225,10 @@ void DownloadMgrImpl::OnEngineProgress(EngineTask engine_task, const EngineProgr
 
 void DownloadMgrImpl::OnEngineResult(EngineTask engine_task, uint32_t result, uint64_t total) {
   std::unique_lock lock(lock_);
-  const auto place = FindRunning(engine_task);
-  if (!place) return;
+  const auto place = Find(engine_task);
+  // A task that was paused meanwhile may be complete all the same. After a failure it goes on when
+  // it is resumed.
+  if (!place || (result != 0 && !place->is_running())) return;
   Download_task_desc task = place->Take();
   EngineOf(engine_task).StopTask(engine_task.id);
   ended_.push_back(engine_task);

@@ -116,7 +116,9 @@ class DownloadMgrImpl final : public Download_mgr, public IEngineReports {
   void RemoveRest(const Download_task_desc& task);
   void Fail(Download_task_desc task, uint32_t error);
   std::optional<Place> Find(uint32_t task_id);
-  std::optional<Place> FindRunning(EngineTask engine_task);
+  std::optional<Place> Find(EngineTask engine_task);
+  template <typename Value>
+  std::optional<Place> FindBy(Value Download_task_desc::*member, const Value& value);
 
   std::mutex lock_;
   std::array<Download_type_queue, 5> queues_ = {{{6}, {6}, {1}, {1}, {1}}};

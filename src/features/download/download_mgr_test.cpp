@@ -149,6 +149,18 @@ TEST_F(DownloadMgrTest, PausesResumesAndCancels) {
   EXPECT_THAT(listener_->results, ElementsAre(fmt::format("{} for 7: 0, 5 of 5", second)));
 }
 
+TEST_F(DownloadMgrTest, TellsOfACompleteFileAlsoWhenItIsPausedMeanwhile) {
+  const uint32_t failed = Download("https://h/1"), complete = Download("https://h/2");
+  ASSERT_TRUE(WaitForCall("start 2"));
+  engine_.call_back->OnDownloadFail(1, 56);
+  Finish(2, 5);
+  EXPECT_TRUE(downloads_.pause(failed) && downloads_.pause(complete));
+  ASSERT_TRUE(WaitForResults(1));
+  EXPECT_THAT(listener_->results, ElementsAre(fmt::format("{} for 7: 0, 5 of 5", complete)));
+  EXPECT_TRUE(downloads_.resume(failed));
+  EXPECT_TRUE(PumpUntil([&] { return engine_.Count("start 1") == 2; })) << "it goes on";
+}
+
 TEST_F(DownloadMgrTest, RemovesTheRestOfATaskThatIsCanceledBeforeItBegins) {
   const std::string place = folder_ + "/rest";
   const auto add = [&] { return downloads_.download("http://h/1", place.c_str(), 7, 0, 0); };
