@@ -8,6 +8,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <thread>
 
 #include "account/login_helper.h"
 #include "core/common_info.h"
@@ -139,6 +140,15 @@ TEST_F(ClientLink, SurvivesWhatIsNoMessage) {
   EXPECT_TRUE(GoesDown());
   Ask();
   EXPECT_EQ(Answers(1), "Ada ") << "over a new link";
+}
+
+TEST_F(ClientLink, ComesUpInAnEngineThatHasRestartedOnAnotherThread) {
+  std::thread([this] {
+    EXPECT_TRUE(OrvaInitialize(kGame, {}));
+    StartClient();
+    EXPECT_TRUE(ComesUp());
+  }).join();
+  EXPECT_TRUE(OrvaInitialize(kGame, {}));
 }
 
 }  // namespace

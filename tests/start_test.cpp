@@ -7,6 +7,8 @@
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
 #include <stdlib.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <filesystem>
@@ -114,6 +116,22 @@ TEST(Start, MayBeMissingWhenTheProcessEnds) {
     EVP_MD_free(EVP_MD_fetch(nullptr, "SHA256", nullptr));
     OPENSSL_cleanup();  // as for a game that uses OpenSSL itself, before its global objects go
     orva.FireEvents();
+    orva.Finalize();
+    return 0;
+  });
+  EXPECT_EQ(game.Wait(), 0);
+}
+
+TEST(Start, KeepsWhatTheGamePrintsOutOfItsSockets) {
+  platform::ChildProcess game([](const auto&) {
+    for (const int stream : {0, 1, 2}) close(stream);
+    OrvaLibrary orva((shipped / "liborva.so").c_str());
+    if (!orva.Initialize(2000123, {})) return 1;
+    struct stat null, stream;
+    stat("/dev/null", &null);
+    for (const int number : {0, 1, 2}) {
+      if (fstat(number, &stream) != 0 || stream.st_rdev != null.st_rdev) return 2;
+    }
     orva.Finalize();
     return 0;
   });

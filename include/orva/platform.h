@@ -63,6 +63,9 @@ extern "C" {
 ///
 /// An unsigned program starts without the first one too, but the platform's client then doesn't
 /// tell it who is signed in.
+///
+/// The programs that show the library's windows are children of the game's process. So wait for
+/// programs of your own by their numbers: a wait for all children may last until `OrvaFinalize`.
 ORVA_API bool OrvaInitialize(pelmo::OrvaGameID game_id,
                              const pelmo::OrvaArray<pelmo::OrvaBaseString>& arguments);
 /// Stops the library within about a second, whatever it is doing. It can't be started again: an

@@ -71,6 +71,7 @@ void OrvaPlatformAPIImpl::OnExit() {
 }
 
 bool OrvaPlatformAPIImpl::Start(OrvaGameID game_id, const OrvaArray<OrvaBaseString>& arguments) {
+  platform::OpenStandardStreams();
   StartLog();
   ORVA_LOG(kTrace, "[OrvaPlatformAPIImpl]OrvaInitialize, game_id = {}", game_id);
   if (!StartWindows()) return false;

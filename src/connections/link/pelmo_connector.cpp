@@ -8,6 +8,7 @@
 #include "codec/json.h"
 #include "platform/clock.h"
 #include "platform/process.h"
+#include "platform/thread.h"
 #include "platform/window.h"
 #include "tasks/stop.h"
 #include "tasks/task.h"
@@ -34,13 +35,15 @@ PelmoConnector& PelmoConnector::Instance() {
   return connector;
 }
 
-PelmoConnector::PelmoConnector() {
-  if (!Create(WithProcess("PLATFORM_SDK_SELF_WND_"))) {
-    ORVA_LOG(kError, "[PelmoConnector]create wnd failed!");
-  }
-}
-
 void PelmoConnector::SetGame(uint64_t game_id, bool dev_mode) {
+  const uint32_t thread = platform::CurrentThreadId();
+  if (host_thread_.exchange(thread) != thread) {
+    // The old window's messages arrive on the thread of the last start, which may have ended.
+    Destroy();
+    if (!Create(WithProcess("PLATFORM_SDK_SELF_WND_"))) {
+      ORVA_LOG(kError, "[PelmoConnector]create wnd failed!");
+    }
+  }
   std::lock_guard lock(lock_);
   if (game_id_ != 0) return;
   game_id_ = game_id;

@@ -5,6 +5,7 @@
 // starts. Receivers and callbacks are called on the host's thread, with no lock held.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -16,7 +17,6 @@
 #include "base/pending_calls.h"
 #include "link/base_named_pipe.h"
 #include "link/platform_protocol.h"
-#include "platform/thread.h"
 #include "platform/window.h"
 #include "tasks/wnd_msg_receiver.h"
 
@@ -49,10 +49,10 @@ class PelmoConnector final : public WndMsgReceiver {
   /// Called once for each request: with the answer for `kConnectorOk`, else with null.
   using ReplyCallback = std::function<void(PelmoConnectorResult, const PelmoMessage& answer)>;
 
-  /// The first call, on the host's thread, makes the window that the client looks for.
   static PelmoConnector& Instance();
 
-  /// Only the first game counts.
+  /// Called at each start of the library: makes the window that the client looks for, on the host's
+  /// thread, which may be another one than at the last start. Only the first game counts.
   void SetGame(uint64_t game_id, bool dev_mode);
   /// Receivers are called in the order in which they were added, as long as they exist.
   void AddReceiver(const std::shared_ptr<PelmoReceiver>& receiver) { receivers_.Add(receiver); }
@@ -80,7 +80,7 @@ class PelmoConnector final : public WndMsgReceiver {
     ReplyCallback callback;
   };
 
-  PelmoConnector();
+  PelmoConnector() = default;
   void OnWndMsg(const platform::WindowMessage& message) override;
 
   void OnConnected(BaseNamedPipe& pipe, uint32_t result);
@@ -102,7 +102,7 @@ class PelmoConnector final : public WndMsgReceiver {
   void LoseLink(bool tell_receivers, const std::vector<ReplyCallback>& callbacks);
   void LoseLinkLater(bool tell_receivers, std::vector<ReplyCallback> callbacks);
 
-  const uint32_t host_thread_ = platform::CurrentThreadId();
+  std::atomic<uint32_t> host_thread_ = 0;
   std::mutex start_lock_;    // lets one thread at a time begin a link; taken before `lock_`
   mutable std::mutex lock_;  // never held while a receiver or a callback is called
   uint64_t game_id_ = 0;

@@ -11,8 +11,6 @@ namespace pelmo {
 
 OrvaResult OrvaLoginHelperImpl::IsAccountSameAsPelmo(bool* same) {
   const OrvaID player = CurrentPlayer();
-  // Before the library is started there is no player. The connector isn't made then either: it
-  // belongs to the thread that first uses it, which must be the host's.
   if (player == 0 || IsStopping() || !PelmoConnector::Instance().IsConnected()) return kFailure;
   if (same != nullptr) *same = false;
   const PelmoUser user = pelmo_user_.Get();

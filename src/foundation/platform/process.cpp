@@ -90,6 +90,14 @@ uint32_t CurrentUserId() { return geteuid(); }
 
 void InForkedChild(void (*action)()) { pthread_atfork(nullptr, nullptr, action); }
 
+void OpenStandardStreams() {
+  int file;
+  do {
+    file = open("/dev/null", O_RDWR);  // gets the lowest free number
+  } while (file >= 0 && file <= STDERR_FILENO);
+  if (file >= 0) close(file);
+}
+
 void KeepFromPrograms(int descriptor) { fcntl(descriptor, F_SETFD, FD_CLOEXEC); }
 
 const std::string& Scope() {

@@ -18,6 +18,9 @@ std::string ComputerName();
 uint32_t CurrentUserId();
 /// Runs in every copy that `fork` makes of this process, before anything else does.
 void InForkedChild(void (*action)());
+/// Leads the standard streams that the host has closed to /dev/null. Otherwise sockets of this
+/// library get their numbers, and what the host prints is sent there.
+void OpenStandardStreams();
 /// Closes the descriptor in programs that this process starts.
 void KeepFromPrograms(int descriptor);
 

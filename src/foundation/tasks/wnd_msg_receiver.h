@@ -19,7 +19,7 @@ class WndMsgReceiver {
   /// receiver's address. False when the title is taken, or when the receiver has a window.
   bool Create(std::string title = {});
 
-  /// True when no window remains. Called on the window's thread.
+  /// True when no window remains. Called while no other thread dispatches window messages.
   bool Destroy();
 
   /// Queues a message for this window, from any thread. The parameters may be pointers. False when
