@@ -127,6 +127,6 @@ class Mods:
         text = json.dumps({"query_incheck_ids": numbers}).encode()
         known = self.reviews.read_bytes() if self.reviews.exists() else None
         if text != known and (numbers or known):
-            new = self.reviews.with_name(self.reviews.name + "_new")
+            new = self.reviews.with_name(f"{self.reviews.name}_new{id(self)}")  # the player may have several games open
             write(new, text)
             new.replace(self.reviews)

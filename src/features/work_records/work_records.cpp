@@ -25,6 +25,18 @@ TimedCache<WorkAndPlayer, SpaceWorkMetaPtr>& Cache() {
   return cache;
 }
 
+/// The removals of records from the cache, each with its number. An answer to a request from before
+/// the removal may still contain the old record.
+struct Removals {
+  uint64_t count = 0;
+  std::map<WorkAndPlayer, uint64_t> last;
+};
+
+Guarded<Removals>& KnownRemovals() {
+  static auto& removals = *new Guarded<Removals>;
+  return removals;
+}
+
 Guarded<std::map<OrvaSpaceWorkID, EnumOrvaSpaceWorkType>>& Types() {
   static auto& types = *new Guarded<std::map<OrvaSpaceWorkID, EnumOrvaSpaceWorkType>>;
   return types;
@@ -176,14 +188,21 @@ SpaceWorkMetaPtr SetMetadataCache(OrvaID player, OrvaSpaceWorkID work, SpaceWork
   NoteWorkType(work, static_cast<EnumOrvaSpaceWorkType>(record.item.type()));
   StripSingleDefaultElements(&record.item);
   auto kept = std::make_shared<const SpaceWorkMeta>(std::move(record));
-  Cache().Set({work, player}, kept);
+  KnownRemovals().With([&](const Removals& removals) {
+    const auto last = removals.last.find({work, player});
+    const bool is_old = last != removals.last.end() && last->second > kept->removals;
+    if (!is_old) Cache().Set({work, player}, kept);
+  });
   return kept;
 }
 
 void RemoveMetadataCache(OrvaID player, OrvaSpaceWorkID work) {
   ORVA_LOG(kTrace, "[UserSpaceBaseHelper][RemoveMetadataCache]key=sw_id {} orva_id {}", work,
            player);
-  Cache().Remove({work, player});
+  KnownRemovals().With([&](Removals& removals) {
+    removals.last[{work, player}] = ++removals.count;
+    Cache().Remove({work, player});
+  });
 }
 
 void NoteWorkType(OrvaSpaceWorkID work, EnumOrvaSpaceWorkType type) {
@@ -222,6 +241,7 @@ OrvaResult UpdateMetadataAll(const WorkCaller& caller, const std::set<OrvaSpaceW
     return kSuccess;
   }
 
+  const uint64_t removals = KnownRemovals().With([](const Removals& known) { return known.count; });
   const std::set<OrvaSpaceWorkID> changing = StillInCheck(caller, missing);
   const uint32_t timeout = old.empty() ? kPatience : kPatienceWithOldRecords;
   Reply reply = UpdateMetadata(caller, missing, options, timeout);
@@ -243,6 +263,7 @@ OrvaResult UpdateMetadataAll(const WorkCaller& caller, const std::set<OrvaSpaceW
     SpaceWorkMeta record = is_reviewed ? reviews.common : reply.common;
     record.item.Swap(&item);
     record.accepted_version = record.item.version_id();
+    record.removals = removals;
     if (is_reviewed) MergeMessage(*review, &record.item);
     records->insert_or_assign(work, SetMetadataCache(caller.orva_id, work, std::move(record)));
     if (changing.contains(work)) RemoveMetadataCache(caller.orva_id, work);
@@ -291,23 +312,14 @@ void NoteCheck(OrvaID player, OrvaSpaceWorkID work) {
 bool IsCheckNoted(OrvaSpaceWorkID work) { return NotedChecks().Get().contains(work); }
 
 std::set<OrvaSpaceWorkID> LoadInCheckQueryList(OrvaID player, OrvaGameID game) {
-  // Created as soon as the user's folder is known.
-  static auto& settings = *new Guarded<std::unique_ptr<OrvaSettings>>;
+  OrvaSettings list(player, game, "spacework_incheck_query_list");
   std::set<OrvaSpaceWorkID> works;
-  settings.With([&](std::unique_ptr<OrvaSettings>& list) {
-    constexpr std::string_view kName = "spacework_incheck_query_list";
-    if (!list && !OrvaSettings::BuildFilePath(player, game, kName).empty()) {
-      list = std::make_unique<OrvaSettings>(player, game, kName);
-    }
-    Json::Value ids;
-    if (!list || list->Get("query_incheck_ids", &ids) != OrvaSettings::kDone || !ids.isArray()) {
-      return;
-    }
-    for (const Json::Value& id : ids) {
-      const auto number = id.isString() ? ReadLeadingNumber(id.asString()) : std::nullopt;
-      if (number && number->value != 0) works.insert(number->value);
-    }
-  });
+  Json::Value ids;
+  if (list.Get("query_incheck_ids", &ids) != OrvaSettings::kDone || !ids.isArray()) return works;
+  for (const Json::Value& id : ids) {
+    const auto number = id.isString() ? ReadLeadingNumber(id.asString()) : std::nullopt;
+    if (number && number->value != 0) works.insert(number->value);
+  }
   return works;
 }
 

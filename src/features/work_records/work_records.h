@@ -28,6 +28,7 @@ struct SpaceWorkMeta {
   uint32_t accepted_version = 0;  // the version ID without those changes
   bool from_file = false;         // only valid while the platform is offline
   uint32_t tick = 0;              // time of the request in milliseconds
+  uint64_t removals = 0;          // the number of removals from the cache before the request
 };
 
 using SpaceWorkMetaPtr = std::shared_ptr<const SpaceWorkMeta>;
@@ -39,7 +40,7 @@ void StripSingleDefaultElements(::orva::SpaceWorkItem* item);
 /// Returns a cached record, or null when there is none with everything that the options require.
 SpaceWorkMetaPtr GetMetadataCache(const UpdateMetadataOptions& options, OrvaID player,
                                   OrvaSpaceWorkID work);
-/// Stores a record in the cache, and returns it.
+/// Stores a record in the cache, unless it was requested before its last removal. Returns it.
 SpaceWorkMetaPtr SetMetadataCache(OrvaID player, OrvaSpaceWorkID work, SpaceWorkMeta record);
 void RemoveMetadataCache(OrvaID player, OrvaSpaceWorkID work);
 

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <fstream>
+#include <thread>
 
 #include "base/common.h"
 #include "core/common_info.h"
@@ -10,6 +11,7 @@
 #include "core/sdk_global.h"
 #include "platform/clock.h"
 #include "platform/process_testing.h"
+#include "tasks/task_testing.h"
 #include "work_records/record_files.h"
 #include "work_records/signatures.h"
 #include "work_records/timed_cache.h"
@@ -148,6 +150,26 @@ TEST_F(WorkRecordsTest, LaysWhatIsUnderReviewOverThePublicRecord) {
   NoteReviews("[]");
   EXPECT_FALSE(Update({work}, kWithDetail)[work]->in_check);
   EXPECT_EQ(CallsOf("QueryInCheckItems"), 1);
+}
+
+TEST_F(WorkRecordsTest, KeepsNoAnswerFromBeforeAChange) {
+  const OrvaSpaceWorkID lake = NewWork("lake").sw_id();
+  SandboxHost::Instance().SetFaults(R"([{"do": "slow", "speed": 200, "path": "QueryItems"}])");
+  std::thread refresh([&] { Update({lake}, kWithDetail); });
+  EXPECT_TRUE(PumpUntil([] { return CallsOf("QueryItems") == 1; }));
+  RemoveMetadataCache(kAda, lake);
+  refresh.join();
+  SandboxHost::Instance().SetFaults("[]");
+  EXPECT_EQ(GetMetadataCache(kWithDetail, kAda, lake), nullptr);
+  RemoveMetadataCache(kAda, lake);
+  Update({lake}, kWithDetail);
+  EXPECT_NE(GetMetadataCache(kWithDetail, kAda, lake), nullptr);
+}
+
+TEST_F(WorkRecordsTest, KnowsTheReviewsOfEachPlayer) {
+  NoteReviews(R"(["12"])");
+  EXPECT_THAT(LoadInCheckQueryList(kAda, kExample), ElementsAre(12));
+  EXPECT_THAT(LoadInCheckQueryList(kAda + 1, kExample), IsEmpty());
 }
 
 TEST_F(WorkRecordsTest, ReadsAListOfOneEmptyElementAsAnEmptyList) {

@@ -36,7 +36,8 @@ DownloadRun::DownloadRun(SyncStart start)
       is_save_(work_->type() == kOrvaSpaceWorkTypeGameSave) {}
 
 void DownloadRun::Run() {
-  if (Refresh() && FindSource() && FetchDescription() && LookWhatDiffers() && RequestFiles()) {
+  if (Refresh() && LookWhatIsInstalled() && FindSource() && FetchDescription() &&
+      LookWhatDiffers() && RequestFiles()) {
     GoOn(requests_.Close());
   }
 }
@@ -87,7 +88,25 @@ bool DownloadRun::Refresh() {
   return Proceeds();
 }
 
-/// Also ends the run when the version is installed already.
+/// Ends the run when the version is installed already.
+bool DownloadRun::LookWhatIsInstalled() {
+  ContentDescription installed;
+  const bool is_any_installed = !work_->GetDownloadHistoryVersion(nullptr) &&
+                                ParseDescriptionJsonFile(paths_.formal.desc_file, &installed);
+  if (is_any_installed &&
+      installed.internal_version == static_cast<int32_t>(work_->GetItem().version_id()) &&
+      QuickCheckFormalContent(installed, paths_.formal)) {
+    InnerComplete({});
+    return false;
+  }
+  if (OrvaSDKGlobal::Instance().IsPlatformOffline()) return Fail(kErrorPlatformOffline);
+  if (is_save_ || !is_any_installed) return true;
+  // Another process may have uploaded the files in this folder since the record was requested. An
+  // older version must not replace them.
+  RemoveMetadataCache(work_->player(), work_->GetSpaceWorkID());
+  return Refresh();
+}
+
 bool DownloadRun::FindSource() {
   const auto item = work_->GetItem();
   source_.version_id = item.version_id();
@@ -97,16 +116,7 @@ bool DownloadRun::FindSource() {
   if (is_history_) {
     source_.version_id = history.version_id;
     source_.bucket = history.bucket_name.text();
-  } else {
-    ContentDescription installed;
-    if (ParseDescriptionJsonFile(paths_.formal.desc_file, &installed) &&
-        installed.internal_version == static_cast<int32_t>(item.version_id()) &&
-        QuickCheckFormalContent(installed, paths_.formal)) {
-      InnerComplete({});
-      return false;
-    }
   }
-  if (OrvaSDKGlobal::Instance().IsPlatformOffline()) return Fail(kErrorPlatformOffline);
 
   const auto ticket = GetTicket(caller_, work_->GetSpaceWorkID(), source_.bucket, SignType::kRead);
   if (!ticket) {

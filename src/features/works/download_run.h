@@ -51,6 +51,7 @@ class DownloadRun final : public SyncRun, public INamedPipeListener {
   bool Proceeds();
   bool IsPathTooLong(const std::string& path) const;
   bool Refresh();
+  bool LookWhatIsInstalled();
   bool FindSource();
   bool FetchDescription();
   bool KeepInstalledContent();

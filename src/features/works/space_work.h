@@ -39,7 +39,8 @@ struct SpaceWorkInitParams {
 /// The servers' data about a work, and about the player's relation to it.
 struct SpaceWorkRecord {
   ::orva::SpaceWorkItem item;
-  uint32_t accepted_version = 0;  // `item` may have that of a review
+  // `item` may have that of a review. There is none before the first record.
+  std::optional<uint32_t> accepted_version;
   std::map<std::string, std::string> metadata;
   bool editable = false;
   bool subscribed = false;
@@ -178,6 +179,9 @@ class SpaceWork final : public IOrvaSpaceWork, public std::enable_shared_from_th
   void NoteProgress();
   /// Must be called when an upload doesn't know whether the servers have accepted its changes.
   void NoteLostAnswer();
+  /// Must be called when an upload knows which version it would replace. When it fails, and another
+  /// machine has uploaded a newer one since, the next upload of the same content is refused.
+  void NoteKnownVersion(uint32_t version);
   /// Must be called when a run has ended, so that the next one can begin. May be called before,
   /// when the run can't succeed any more.
   void OnSyncEnded(const SyncRun& run, bool succeeded);

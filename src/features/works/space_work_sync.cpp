@@ -84,6 +84,10 @@ void SpaceWork::NoteLostAnswer() {
   sent_.With([](SpaceWorkEdits& sent) { sent.may_be_stored = true; });
 }
 
+void SpaceWork::NoteKnownVersion(uint32_t version) {
+  sent_.With([version](SpaceWorkEdits& sent) { sent.known_version = version; });
+}
+
 bool SpaceWork::IsSyncing() const {
   return sync_.With([](const SyncStatus& status) { return status.run != nullptr; });
 }

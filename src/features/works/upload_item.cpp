@@ -87,6 +87,8 @@ bool UploadRun::SendEdit(const char* name) {
                                             .response = " response:\n{}",
                                             .largest_reply = kLargestRecords},
                                            &request, &response);
+  // The servers may have accepted the changes although the answer was lost.
+  RemoveMetadataCache(work_->player(), item_.sw_id());
   if (!call.ok) {
     work_->NoteLostAnswer();
     ORVA_LOG(kError, "[SpaceWork][UploadThreadProc]EditSpaceWorkResponse invoke failed with {}",
@@ -153,7 +155,6 @@ void UploadRun::ApplyEditedItem() {
   work_->ClearLocalMetaCache();
   StripSingleDefaultElements(&item_);
   work_->LoadItem(item_);
-  RemoveMetadataCache(work_->player(), item_.sw_id());
 }
 
 }  // namespace pelmo

@@ -107,6 +107,7 @@ bool UploadRun::Create() {
   item_.set_game_id(work_->game());
   NoteWorkType(item_.sw_id(), type);
   work_->SetSpaceWorkId(item_.sw_id());
+  work_->NoteKnownVersion(0);
   claim_.Set(WorkClaim::Take(item_.sw_id(), work_->GetPaths().folder));
   return Proceeds();
 }
@@ -121,6 +122,7 @@ bool UploadRun::FetchRecord() {
     return Fail(kErrorUserSpaceUpdateFailedWhenUploading);
   }
   item_ = records[id]->item;
+  if (!edits_.known_version) work_->NoteKnownVersion(records[id]->accepted_version);
   return Proceeds();
 }
 

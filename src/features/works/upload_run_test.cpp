@@ -230,6 +230,42 @@ TEST_F(RepeatedUpload, DoesNotBuryWhatAnotherMachineHasUploaded) {
   EXPECT_EQ(Sync(*ours), kSuccess) << "the player wants it so";
 }
 
+TEST_F(RepeatedUpload, FromAMachineThatHasNotLookedIsOnlyRefusedAfterANewerOne) {
+  const Work ours = Open("pc", 0);
+  SetAll(*ours, "1.0", kOrvaSpaceWorkShareLevelPrivate);
+  ASSERT_EQ(Sync(*ours), kSuccess);
+  const OrvaSpaceWorkID id = ours->GetSpaceWorkID();
+  for (const auto& [version, result] :
+       {std::pair("1.1", kSuccess), std::pair("1.2", kErrorUserSpaceVersionOccupied)}) {
+    const Work theirs = Open("laptop", id);
+    SetAll(*theirs, version, kOrvaSpaceWorkShareLevelPrivate);
+    EXPECT_NE(SyncWith(kCuts[1], *theirs), kSuccess);
+    if (result != kSuccess) {
+      SetAll(*ours, "ours", kOrvaSpaceWorkShareLevelPrivate);
+      ASSERT_EQ(Sync(*ours), kSuccess);
+    }
+    EXPECT_EQ(Sync(*theirs), result);
+  }
+}
+
+TEST_F(RepeatedUpload, FromTheWorksOwnFolderStaysThereForAProcessThatDoesNotKnowIt) {
+  const Work editor = Open("pc", 0);
+  const std::string file = EditInItsOwnFolder(*editor);
+  editor->SetShareLevel(kOrvaSpaceWorkShareLevelPrivate);
+  const OrvaSpaceWorkID id = editor->GetSpaceWorkID();
+  std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr> records;
+  ASSERT_EQ(UpdateMetadataAll(AdaCalls(), {id}, {}, &records), kSuccess);
+  SpaceWorkMeta known_to_game = *records[id];
+  known_to_game.removals = UINT64_MAX;  // the game has a cache of its own
+  ASSERT_EQ(Sync(*editor), kSuccess);
+  for (const char* text : {"an evening's work", "more than that"}) {
+    ASSERT_TRUE(platform::ReplaceFile(file, text));
+    SetMetadataCache(kAda, id, known_to_game);
+    EXPECT_EQ(Sync(*Open("pc", id)), kSuccess);
+    EXPECT_EQ(Common::ReadFileToString(file), "an evening's work");
+  }
+}
+
 TEST_F(RepeatedUpload, OfANameSucceedsWhenTheServersHaveIt) {
   const Work first = Open("pc", 0);
   SetAll(*first, "1.0", kOrvaSpaceWorkShareLevelPrivate);
