@@ -229,8 +229,8 @@ class Platform final : public IOrvaEvent {
     Begin();
   }
 
-  /// As a launcher does before each session.
-  void Begin() { Begin(saves_, player_); }
+  /// As a launcher does before each session. `end` is added to the path of the saves.
+  void Begin(const std::string& end = "") { Begin(saves_, player_, end); }
 
   uint32_t BeforeGame() { return saves_->BeginSynchronize(true, false), Next(); }
   uint32_t AfterGame() { return saves_->BeginSynchronize(false, false), Next(); }
@@ -315,11 +315,11 @@ class Platform final : public IOrvaEvent {
   std::vector<SpaceWorkVersionInfo> versions;  // after `AsyncListRecentStorages`
 
  private:
-  void Begin(IOrvaStorage* saves, OrvaID player) const {
+  void Begin(IOrvaStorage* saves, OrvaID player, const std::string& end = "") const {
     RemoteStorageGameInfo info;
     info.game_id = kGame;
     info.user_id = player;
-    info.file_path = SavesOf(player).string();
+    info.file_path = SavesOf(player).string() + end;
     info.total_quota = 100 << 20;
     info.fixed_file_path = own_folder_;
     info.use_fixed_path = !own_folder_.empty();
@@ -498,6 +498,7 @@ TEST_F(Saves, AreUploadedAfterEachSessionOfALauncher) {
       EXPECT_EQ(platform.Play({"slot1", "slot1=level 1"}), known);
       platform.Begin();
       EXPECT_EQ(platform.AfterGame(), kSDKErrorSyncNeedUpload);
+      platform.Begin("/");  // the same folder
       EXPECT_EQ(platform.Upload(), 0u);
     }
   });

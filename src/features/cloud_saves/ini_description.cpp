@@ -63,6 +63,7 @@ bool WriteDescriptionFile(const platform::PathText& path, const Descriptions& fi
       text.append(key).append("=").append(file.*member).append("\r\n");
     }
   }
+  if (text.empty()) text = "\r\n";  // the servers take no empty file
   return platform::ReplaceFile(path, text);
 }
 

@@ -16,6 +16,10 @@
 namespace pelmo {
 namespace {
 
+bool IsSameFolder(const std::string& a, const std::string& b) {
+  return platform::RealPath(a) == platform::RealPath(b);
+}
+
 /// Makes sure that the process of a game has only one folder of saves: the one that the platform's
 /// client has named, or else that of the first synchroniser. Returns false for any other folder.
 bool ClaimFolder(const std::string& storage_root) {
@@ -31,14 +35,15 @@ bool ClaimFolder(const std::string& storage_root) {
     return common.SetWStringValue(FolderKey::kCloudRootFolder, parent);
   }
   const std::string used = StorageHvbHelperImpl::PlayerFolder();
-  return platform::RealPath(used) == platform::RealPath(parent) ||
+  return IsSameFolder(used, parent) ||
          ORVA_FAIL(false, "[OrvaRemoteStorageImpl]the game's saves lie in {}, not in file_path",
                    used);
 }
 
-bool AreSameSaves(const RemoteStorageGameInfo& a, const RemoteStorageGameInfo& b) {
-  return a.game_id == b.game_id && a.user_id == b.user_id && a.file_path == b.file_path &&
-         a.use_fixed_path == b.use_fixed_path && a.fixed_file_path == b.fixed_file_path;
+/// Whether both lie in the same folders, however these are spelt.
+bool AreSame(const LocalSaves& a, const LocalSaves& b) {
+  return IsSameFolder(a.storage_root(), b.storage_root()) && a.is_fixed() == b.is_fixed() &&
+         (!a.is_fixed() || IsSameFolder(a.fixed_folder(), b.fixed_folder()));
 }
 
 /// The numbers of a cancelled transfer in quality reports.
@@ -87,7 +92,8 @@ bool OrvaRemoteStorageImpl::Initial(const RemoteStorageGameInfo& info) {
                 ClaimFolder(saves->storage_root());
   if (is_init_ok_) {
     // A launcher calls this before each session: what the last check has found still holds.
-    const bool are_known = AreSameSaves(session_.game, info);
+    const bool are_known = session_.game.game_id == info.game_id &&
+                           session_.game.user_id == info.user_id && AreSame(*saves_, *saves);
     session_.game = info;
     if (!are_known) UseSaves(std::move(saves));
     session_.ReportQuality(StorageReport::kInitialized, info.use_fixed_path);

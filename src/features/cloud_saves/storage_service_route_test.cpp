@@ -197,6 +197,11 @@ TEST_F(StorageServiceSaves, StayRemoved) {
   EXPECT_EQ(away_.Download(), 0u);
   EXPECT_EQ(away_.Load("a.sav"), "none");
   EXPECT_EQ(away_.Load("b.sav"), "b");
+
+  home_.Remove("b.sav");
+  EXPECT_EQ(home_.Upload(), 0u) << "the last one, too";
+  EXPECT_EQ(away_.Download(), 0u);
+  EXPECT_EQ(away_.Load("b.sav"), "none");
 }
 
 TEST_F(StorageServiceSaves, AreOnlyListedWhenTheCloudHasThem) {
