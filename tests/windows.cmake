@@ -35,6 +35,9 @@ if(NOT ORVA_SANITIZE)  # which refuse RTLD_DEEPBIND
   add_dependencies(own_libraries_test orva own_curl)
   orva_platform_test(own_libraries --library $<TARGET_FILE:orva> -- ${PROJECT_SOURCE_DIR}/sandbox/on_screen.sh
                      $<TARGET_FILE:own_libraries_test> {library} {web})
+  # A game that brings a libcurl and a heap, and opens the library without RTLD_DEEPBIND.
+  orva_platform_test(own_heap --library $<TARGET_FILE:orva> -- env LD_PRELOAD=$<TARGET_FILE:own_curl>
+                     $<TARGET_FILE:example_first> {library} {web}/pictures/title.png)
 endif()
 
 # Pages that a game shows itself.

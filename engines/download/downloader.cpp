@@ -309,8 +309,8 @@ const pelmo::CurlLibrary& pelmo::Curl() {
 }
 
 EXPORT Vandu::IDownloadObject* CreateDownloadObject() {
-  if (pelmo::Curl().curl_easy_header == nullptr) return nullptr;  // none, or one before 7.83
-  if (download::curl_global_init(CURL_GLOBAL_DEFAULT) != CURLE_OK) return nullptr;
+  if (pelmo::Curl().curl_global_init_mem == nullptr) return nullptr;  // there is no libcurl
+  if (StartCurl(pelmo::Curl()) != CURLE_OK) return nullptr;
   return new (std::nothrow) download::Downloader;
 }
 

@@ -15,8 +15,8 @@ CurlLibrary Open() {
   const CountTransfer opening;  // the end of the process waits for it
   if (IsStopping()) return {};
   const CurlLibrary curl = LoadCurl();
-  if (!curl.curl_global_init) return ORVA_FAIL(curl, "[Curl]Open, there is no libcurl");
-  is_open = curl.curl_global_init(CURL_GLOBAL_ALL) == CURLE_OK;
+  if (!curl.curl_global_init_mem) return ORVA_FAIL(curl, "[Curl]Open, there is no libcurl");
+  is_open = StartCurl(curl) == CURLE_OK;
   return curl;
 }
 

@@ -4,6 +4,9 @@
 
 #include <curl/curl.h>
 
+#include <cstdlib>
+#include <cstring>
+
 #include "platform/module.h"
 
 namespace pelmo {
@@ -23,7 +26,15 @@ inline CurlLibrary LoadCurl() {
 #define CURL_FUNCTION(name) curl.name = module.Find<decltype(::name)>(#name);
 #include "http/curl_functions.inc"
 #undef CURL_FUNCTION
-  return curl;
+  // A game's libcurl from before 7.83, on a machine without another one, may use another OpenSSL
+  // than this library.
+  return curl.curl_easy_header != nullptr ? curl : CurlLibrary();
+}
+
+/// Starts libcurl with this process's heap. By itself, a libcurl that is kept apart from the game
+/// would not find the game's own `malloc`, from which the C library gives it some memory.
+inline CURLcode StartCurl(const CurlLibrary& curl) {
+  return curl.curl_global_init_mem(CURL_GLOBAL_ALL, malloc, free, realloc, strdup, calloc);
 }
 
 const CurlLibrary& Curl();

@@ -35,7 +35,7 @@ class HttpTestServer {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     port_ = Common::ReadFileToString(folder_ / "port");
-    curl_global_init(CURL_GLOBAL_ALL);  // the first call on a worker thread would look like a leak
+    Curl();  // the first call on a worker thread would look like a leak
   }
   ~HttpTestServer() { pclose(input_); }
   HttpTestServer(const HttpTestServer&) = delete;

@@ -58,11 +58,9 @@ Module Module::LoadCurl() {
   const std::string path = place->l_name;
 
   // Without `RTLD_DEEPBIND`, libcurl would call functions of the game's libcurl or OpenSSL. It is
-  // left out elsewhere, since libcurl then passes by what players preload, such as a proxy. A game
-  // with its own `malloc` can't have it: libcurl would give memory back to the wrong heap.
-  const bool has_own_heap = GamesFunction("malloc") != dlsym(c_library, "malloc");
+  // left out elsewhere, since libcurl then passes by what players preload, such as a proxy.
   const bool is_apart = GamesFunction("curl_easy_init") != nullptr || IsOpenSslKeptApart();
-  const int mode = kMode | (is_apart && !has_own_heap ? RTLD_DEEPBIND : 0);
+  const int mode = kMode | (is_apart ? RTLD_DEEPBIND : 0);
   void* const handle = dlopen((path.substr(0, path.rfind('/') + 1) + kName).c_str(), mode);
   return Module(handle != nullptr ? handle : dlopen(kName, mode));
 }
