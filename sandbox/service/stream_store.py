@@ -97,11 +97,12 @@ class Streams:
             name, slash, _ = path.removeprefix(folder).partition("/")
             if path.startswith(folder):
                 names[name] = {"name": name} if slash else {"name": name, "filesize": len(data)}
-        found = [names[name] for name in sorted(names) if name > request.query.get("context", "")]
+        # The library sends the context back as it is, so it must mean the same in an address.
+        found = [names[name] for name in sorted(names) if name.encode().hex() > request.query.get("context", "")]
         page = found[:min(PAGE, int(request.query["num"]))]
         data = {"infos": page, "listover": len(page) == len(found)}
         if page:
-            data["context"] = page[-1]["name"]
+            data["context"] = page[-1]["name"].encode().hex()
         return web.json_response({"code": 0, "data": data})
 
     # ---- for tests ----

@@ -147,13 +147,13 @@ TEST_F(NimObjectTest, ListsAFolderOfManyPages) {
   std::vector<std::unique_ptr<OrvaNimObject>> objects;
   EXPECT_EQ(Object("").ListObjects(&objects), kObjectOk);
   EXPECT_THAT(objects, IsEmpty());
-  for (const char* name : {"a", "b%20b", "c", "d", "folder/e"}) Store(name, name);
+  for (const char* name : {"a", "b%20b", "c%5C1", "c%5C2", "folder/e"}) Store(name, name);
   EXPECT_EQ(Object("").ListObjects(&objects), kObjectOk);
   std::vector<std::string> names;
   for (const auto& object : objects) {
     names.push_back(object->GetObjectPath() + (object->IsFolder() ? "/" : ""));
   }
-  EXPECT_THAT(names, ElementsAre("/a", "/b%20b", "/c", "/d", "/folder/"));
+  EXPECT_THAT(names, ElementsAre("/a", "/b%20b", "/c%5C1", "/c%5C2", "/folder/"));
   uint64_t size = 0;
   EXPECT_EQ(objects[1]->GetObjectSize(&size), kObjectOk);
   EXPECT_EQ(size, 5u);
