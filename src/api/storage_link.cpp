@@ -86,10 +86,8 @@ OrvaSpaceWorkID FindStorageID(const OrvaGameInitializeInfo& info) {
   StorageHvbHelperImpl& helper = StorageHvbHelperImpl::Instance();
   const OrvaSpaceWorkID known = helper.GetStorageID(info.game_id(), info.orva_id());
   if (known != 0 || info.user_data_path().empty()) return known;
-  const std::string storage_root = info.user_data_path() + "\\cloud_storage";
-  const OrvaSpaceWorkID work = AnalyzeSpaceworkIdFromPath(storage_root);
-  if (!HasSaves(storage_root, work)) return 0;
-  helper.SetStorageID(info.game_id(), info.orva_id(), work);
+  const OrvaSpaceWorkID work = FindWorkWithSaves(info.user_data_path() + "\\cloud_storage");
+  if (work != 0) helper.SetStorageID(info.game_id(), info.orva_id(), work);
   return work;
 }
 
@@ -109,7 +107,8 @@ void StartStorageLink() {
            [](const std::string& cloud_storage, uint64_t storage_id) {
              FinishReplacementIfUnclaimed(storage_id,
                                           GenerateLocalPath(cloud_storage, storage_id, ""));
-           }});
+           },
+       .find_work = FindWorkWithSaves});
 }
 
 void ChangePlayerOfSaves(OrvaID leaving, const Player& next) {

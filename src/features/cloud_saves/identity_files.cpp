@@ -112,6 +112,12 @@ bool HasSaves(const std::string& storage_root, OrvaSpaceWorkID work) {
   return HasSavesIn(WorkFolder(storage_root, std::to_string(work)));
 }
 
+OrvaSpaceWorkID FindWorkWithSaves(const std::string& storage_root) {
+  if (!platform::DirectoryExists(storage_root + "\\user_space")) return 0;
+  const OrvaSpaceWorkID work = AnalyzeSpaceworkIdFromPath(storage_root);
+  return HasSaves(storage_root, work) ? work : 0;
+}
+
 uint64_t GetFixedPathFileLastTimeStamp(const std::string& folder) {
   int64_t newest = 0;
   ForEachFile(folder, [&](const platform::FileInfo& file) {

@@ -25,6 +25,8 @@ OrvaGameID GetGameCrashIdentifyGameId(const std::string& path);
 OrvaSpaceWorkID AnalyzeSpaceworkIdFromPath(const std::string& storage_root);
 /// Whether this machine has saves in the work's folder.
 bool HasSaves(const std::string& storage_root, OrvaSpaceWorkID work);
+/// The work in whose folder this machine has saves; 0 when there is none.
+OrvaSpaceWorkID FindWorkWithSaves(const std::string& storage_root);
 
 /// Seconds since 1970 of the newest file below a folder; 0 when there is none.
 uint64_t GetFixedPathFileLastTimeStamp(const std::string& folder);

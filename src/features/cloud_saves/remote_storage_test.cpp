@@ -89,6 +89,20 @@ TEST_F(CloudSaves, ReachThePlayersOtherMachine) {
       << "a removed save must not count against the quota";
 }
 
+TEST_F(CloudSaves, AreThereBeforeTheGameThatCarriesThemAsksTheCloud) {
+  home_.Save("slot1.sav", "level 1");
+  EXPECT_EQ(home_.Start(), kSDKErrorSyncNeedUpload);
+  EXPECT_EQ(home_.Upload(), 0u);
+
+  CommonInfo::Instance().SetLongValue(LongKey::kGame, kExample);
+  CommonInfo::Instance().SetLongValue(LongKey::kPlayer, kAda);
+  StorageHvbHelperImpl& helper = StorageHvbHelperImpl::Instance();
+  helper.SetPartners({.find_work = FindWorkWithSaves});
+  helper.ForgetPlayer();  // as when the game has just been started
+  CommonInfo::Instance().SetWStringValue(FolderKey::kCloudRootFolder, home_.root());
+  EXPECT_TRUE(helper.IsFileExist("slot1.sav"));
+}
+
 TEST_F(CloudSaves, AreAllFoundAfterAMoveThatWasCutOff) {
   const std::vector<std::string> names = {"settings", "slot1.sav", "slot2.sav"};
   for (const std::string& name : names) home_.Save(name, "of " + name);

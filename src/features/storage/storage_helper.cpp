@@ -107,7 +107,12 @@ std::string StorageHvbHelperImpl::GetStorageRootPath() {
   std::string root = PlayerFolder();
   if (root.empty()) return {};
   root += "\\cloud_storage\\";
-  if (const uint64_t storage_id = Settings(CurrentGame()).storage_id; storage_id != 0) {
+  uint64_t storage_id = Settings(CurrentGame()).storage_id;
+  // A game that carries its saves itself may use them before it has asked the cloud.
+  if (storage_id == 0 && partners_.find_work != nullptr && !StorageFolder(root).HasDescription()) {
+    storage_id = partners_.find_work(root);
+  }
+  if (storage_id != 0) {
     if (partners_.finish_replacement != nullptr) partners_.finish_replacement(root, storage_id);
     root += "user_space\\" + std::to_string(storage_id) + "\\formal\\content\\";
   }

@@ -98,6 +98,8 @@ class StorageHvbHelperImpl final : public StorageHvbHelper {
                                       const OrvaBaseString& user_data) = nullptr;
     /// Completes a replacement of the saves that was interrupted when a process was killed.
     void (*finish_replacement)(const std::string& cloud_storage, uint64_t storage_id) = nullptr;
+    /// The work in whose folder this machine has the saves; 0 when there is none.
+    uint64_t (*find_work)(const std::string& cloud_storage) = nullptr;
   };
   void SetPartners(const CloudPartners& partners) { partners_ = partners; }
 
