@@ -385,6 +385,23 @@ TEST_F(AboveGame, PagesOpenWithThePlayerSignedInAndCallTheGame) {
       << "the game has the keyboard again";
 }
 
+TEST_F(AboveGame, PagesLeaveTheKeyboardToALargerDialogOfTheGame) {
+  window_->Place(90, 50, 400, 300);
+  OpenPage(1, "/web/shop.html");
+  EXPECT_EQ(Created(), kSuccess);
+  ASSERT_TRUE(Act("Shop", Keys("sleep 0")));
+  GameWindow dialog;
+  // A page looks for its game's window twice a second.
+  const std::string type =
+      fmt::format("xdotool windowfocus --sync {} sleep 1.2 key g", dialog.number());
+  EXPECT_EQ(std::system(type.c_str()), 0);
+  EXPECT_TRUE(PumpUntil([&] { return dialog.HasHeardKey(); }, OrvaFireEvents));
+  ASSERT_TRUE(Act("Shop", "xdotool windowfocus --sync $W"));
+  ClosePage(1);  // returns the keyboard to the window above which it was opened
+  EXPECT_EQ(Closed(), kSuccess);
+  window_->Place(90, 50, 1100, 700);
+}
+
 TEST_F(AboveGame, APageThatSaysTooMuchIsNotLostWithoutAWord) {
   constexpr size_t kMost = 100'000 - std::string_view("goods").size();
   const struct {

@@ -335,6 +335,15 @@ TEST_F(TextInput, SurvivesTheProgramThatWatchesTheKeys) {
     ASSERT_TRUE(Until([] { return languages_.GetCurrentInputLanguage() != 0; })) << "it runs again";
   }
   Write("nihao", "你好");
+
+  for (int i = 0; i < 2; ++i) {  // the second time, it can't start again yet
+    helper_.EnableMultiLanguagesInput(false, {});
+    const int program = ChildNamed("orva-input");
+    ASSERT_GT(program, 0);
+    kill(program, SIGKILL);
+    ASSERT_TRUE(Until([] { return ChildNamed("orva-input") == 0; }));
+    EXPECT_EQ(helper_.EnableMultiLanguagesInput(true, {}), kSuccess);
+  }
 }
 
 TEST_F(TextInput, EndsWithTheWindowAndBeginsWithTheNextOne) {
@@ -446,6 +455,11 @@ TEST_F(TextInput, AsksThePlatformForAWindowAndTakesWhatStandsInIt) {
   helper_.GetTextInputContent(&content);
   EXPECT_EQ(content, "") << "that was another window's";
   EXPECT_EQ(helper_.HideTextInputWindow(), kSuccess);
+  Choose(Pinyin());
+  platform_program->Say("language " + std::to_string(kPlainKeyboard));
+  ASSERT_TRUE(Until([] { return languages_.GetCurrentInputLanguage() == kPlainKeyboard; }));
+  EXPECT_EQ(helper_.EnableMultiLanguagesInput(false, {}), kSuccess)
+      << "the platform has told meanwhile that it shows the window";
 }
 
 TEST_F(TextInput, ChangesTheLanguageWhenThePlatformAsksForIt) {

@@ -234,6 +234,19 @@ TEST_F(LoginWindow, ShowsItsPageAgainAfterAWindowThatThePageHasOpened) {
   EXPECT_FALSE(result_->cancel);
 }
 
+TEST_F(LoginWindow, ShowsItsPageWhileThatAsksThePlayer) {
+  Open(web + "/web/index.html");
+  ASSERT_TRUE(Act("Sign in to Pelmo", "true"));
+  Find<Vandu::IXBlinkWebBrowser>(u"login_page")
+      ->ExecuteJS(
+          u"open('shop.html').onload = () => {"
+          u"  document.title = confirm('Link this account?') && confirm('Really?');"
+          u"}");
+  ASSERT_TRUE(Act("Shop", Picture("question") + Keys("key Return sleep 0.5 key Return sleep 0.5") +
+                              "; xdotool key Escape"));
+  EXPECT_TRUE(Act("true", Keys("key Escape"), [&] { return HasAnswered(); }));
+}
+
 TEST_F(LoginWindow, GivesThePlayerTimeToSayWhetherToLeaveItsPage) {
   Open(web + "/web/index.html");
   ASSERT_TRUE(Act("Sign in to Pelmo", "true"));

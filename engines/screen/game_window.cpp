@@ -65,6 +65,13 @@ class GameWindows {
     return is_left;
   }
 
+  bool IsVisible(xcb_window_t window) {
+    const Reply<xcb_get_window_attributes_reply_t> attributes(xcb_get_window_attributes_reply(
+        connection_, xcb_get_window_attributes(connection_, window), nullptr));
+    return attributes && attributes->map_state == XCB_MAP_STATE_VIEWABLE &&
+           attributes->_class == XCB_WINDOW_CLASS_INPUT_OUTPUT;
+  }
+
  private:
   xcb_window_t Root() { return xcb_setup_roots_iterator(xcb_get_setup(connection_)).data->root; }
 
@@ -91,13 +98,6 @@ class GameWindows {
         Search(children[i]);  // may be the frame of a window manager
       }
     }
-  }
-
-  bool IsVisible(xcb_window_t window) {
-    const Reply<xcb_get_window_attributes_reply_t> attributes(xcb_get_window_attributes_reply(
-        connection_, xcb_get_window_attributes(connection_, window), nullptr));
-    return attributes && attributes->map_state == XCB_MAP_STATE_VIEWABLE &&
-           attributes->_class == XCB_WINDOW_CLASS_INPUT_OUTPUT;
   }
 
   bool IsOfGame(xcb_window_t window) {
@@ -159,6 +159,8 @@ GdkPoint PlaceIn(const GdkRectangle& area, int width, int height, int scale,
   return {area.x + std::clamp(place.x, 0, right), area.y + std::clamp(place.y, 0, bottom)};
 }
 
+bool IsPopup(GtkWindow* window) { return gtk_window_get_window_type(window) == GTK_WINDOW_POPUP; }
+
 GdkWindow* GameOf(GtkWindow* window) {
   return static_cast<GdkWindow*>(g_object_get_data(G_OBJECT(window), kGameWindow));
 }
@@ -171,7 +173,10 @@ bool BindToGame(GtkWindow* window) {
   GdkWindow* known = GameOf(window);
   const xcb_window_t known_number =
       known != nullptr ? static_cast<xcb_window_t>(GDK_WINDOW_XID(known)) : 0;
-  const xcb_window_t found = GameWindows(process).Find(known_number);
+  GameWindows windows(process);
+  // A page leaves the keyboard to a larger dialog that the game opens later.
+  if (!IsPopup(window) && windows.IsVisible(known_number)) return false;
+  const xcb_window_t found = windows.Find(known_number);
   if (found == 0 || found == known_number) return false;
   GdkWindow* game = gdk_x11_window_foreign_new_for_display(gdk_display_get_default(), found);
   if (game == nullptr) return false;
@@ -199,8 +204,6 @@ bool IsBelowGame(GtkWindow* window) {
   if (windows != nullptr) XFree(windows);
   return is_below;
 }
-
-bool IsPopup(GtkWindow* window) { return gtk_window_get_window_type(window) == GTK_WINDOW_POPUP; }
 
 /// Takes a popup off the screen while the player has left its game. For other windows the window
 /// manager does that.

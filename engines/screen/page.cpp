@@ -338,9 +338,26 @@ void OnCrash(WebKitWebView* view, WebKitWebProcessTerminationReason reason, gpoi
   LoadAgainLater(view);
 }
 
-/// Answers the dialogs of scripts that the player can't see: the page would wait for ever.
+/// Lets the popups cover a page again that has asked the player something.
+void OnAnswer(GtkWidget* view, GtkWidget*, gpointer) {
+  GtkWidget* page = gtk_widget_get_parent(view);
+  if (page == nullptr) return;  // the view is being closed
+  GList* views = gtk_container_get_children(GTK_CONTAINER(page));
+  auto* top = GTK_WIDGET(g_list_last(views)->data);
+  g_list_free(views);
+  if (top == ShownView(page)) return;
+  gtk_stack_set_visible_child(GTK_STACK(page), top);
+  gtk_widget_grab_focus(top);
+}
+
+/// Shows a page that asks the player something, also when popups cover it. Answers the questions of
+/// a page that another program draws, which nobody would see: the page would wait for ever.
 gboolean OnQuestion(WebKitWebView* view, WebKitScriptDialog* dialog, gpointer) {
-  if (!IsPicture(view) && IsShown(view)) return FALSE;
+  if (!IsPicture(view)) {
+    auto* widget = GTK_WIDGET(view);
+    gtk_stack_set_visible_child(GTK_STACK(gtk_widget_get_parent(widget)), widget);
+    return FALSE;
+  }
   if (webkit_script_dialog_get_dialog_type(dialog) == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM) {
     webkit_script_dialog_confirm_set_confirmed(dialog, TRUE);  // allows to leave the page
   }
@@ -415,6 +432,7 @@ void AddView(GtkWidget* page, GtkWidget* view, Page* state) {
   g_signal_connect(view, "create", G_CALLBACK(OnNewWindow), nullptr);
   g_signal_connect(view, "close", G_CALLBACK(ClosePopup), nullptr);
   g_signal_connect(view, "script-dialog", G_CALLBACK(OnQuestion), nullptr);
+  g_signal_connect(view, "remove", G_CALLBACK(OnAnswer), nullptr);  // of the question
   g_signal_connect(view, "web-process-terminated", G_CALLBACK(OnCrash), nullptr);
   g_signal_connect(view, "load-failed-with-tls-errors", G_CALLBACK(OnUnknownCertificate), nullptr);
   gtk_container_add(GTK_CONTAINER(page), view);

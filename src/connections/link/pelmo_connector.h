@@ -108,7 +108,7 @@ class PelmoConnector final : public WndMsgReceiver {
   uint64_t game_id_ = 0;
   bool dev_mode_ = false;
   bool stopped_ = false;
-  bool may_announce_ = true;  // false once the game's program has turned out to be unsigned
+  bool may_announce_ = false;  // true with a game, until its program turns out to be unsigned
   std::shared_ptr<BaseNamedPipe> pipe_;
   uint32_t client_ = 0;           // the process of the client for which this pipe was made
   uint64_t announced_at_ = 0;     // when this client was told of the pipe; 0 until then

@@ -52,9 +52,12 @@ class ConnectorTest : public testing::Test {
   std::string answers_;
 };
 
-TEST_F(ConnectorTest, HasNoLinkWithoutAClient) {
+TEST_F(ConnectorTest, HasNoLinkWithoutAClientOrAGame) {
   Ask();
   EXPECT_EQ(answers_, "1 ");
+  const Program client(kClient);
+  ASSERT_TRUE(PumpUntil([&] { return client.Heard("ready"); }, [] {}));
+  EXPECT_FALSE(Connector().ConnectToPelmo());
 }
 
 TEST_F(ConnectorTest, AsksAndListens) {
@@ -141,6 +144,7 @@ TEST_F(ConnectorTest, GivesUpOnAClientThatNeverComes) {
 }
 
 TEST_F(ConnectorTest, HidesUnsignedGamesUnlessInDevelopment) {
+  Connector().SetGame(2000123, false);
   Program client(kClient);
   ASSERT_TRUE(PumpUntil([&] { return client.Heard("ready"); }));
   Ask();

@@ -156,6 +156,7 @@ void OrvaBrowser::OnCreateBrowserResult(uint32_t result) {
   } else if (state_ == State::kRequested) {
     state_ = State::kOpen;
   }
+  is_created_ = true;
   Fire<CreateBrowserResult>(result);
 }
 
@@ -175,6 +176,7 @@ void OrvaBrowser::OnCloseBrowserResult(uint32_t result) {
   ORVA_LOG(kTrace, "[OrvaBrowser]OnCloseBrowserResult, browser_id = [{}], result = [{}]",
            browser_id_, result);
   if (state_ == State::kEnded) return;
+  if (!is_created_) Fire<CreateBrowserResult>(kSuccess);  // the game still waits for it
   End();
   Fire<CloseBrowserResult>(result);
 }

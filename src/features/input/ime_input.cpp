@@ -63,7 +63,7 @@ bool OrvaImeInput::EnableImeInput(bool enable, uint64_t window) {
   const uint64_t found = FindGameWindow(window);
   if (found == 0 && is_enabled()) return true;
   if (found == 0) return ORVA_FAIL(false, "[OrvaImeInput][EnableImeInput] main_wnd_ == NULL");
-  if (!InputMethod::Instance().Capture(found)) return false;
+  InputMethod::Instance().Capture(found);
   ORVA_LOG(kTrace, "[OrvaImeInput][EnableImeInput] enabled:1");
   return true;
 }

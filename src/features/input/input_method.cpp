@@ -74,14 +74,13 @@ bool InputMethod::Send(const char* command, Json::Value values) {
   return Start() && program_->Send(JsonValueToString(values));
 }
 
-bool InputMethod::Capture(uint64_t window) {
+void InputMethod::Capture(uint64_t window) {
   Json::Value values;
   values["window"] = Json::UInt64{window};
-  // With other windows there, `Update` starts the program again, which then takes the keys of all.
-  if (!Send("capture", std::move(values)) && windows_.empty()) return false;
+  // Where the program can't run now, `Update` starts it later, and it then takes the keys of all.
+  Send("capture", std::move(values));
   if (windows_.empty()) state_.result.clear();  // of an earlier time
   if (std::ranges::find(windows_, window) == windows_.end()) windows_.push_back(window);
-  return true;
 }
 
 void InputMethod::Release() {

@@ -53,8 +53,9 @@ class InputMethod {
 
   /// The list of engines comes a moment later.
   bool Start();
-  /// Takes the keys of one more window, until `Release`.
-  bool Capture(uint64_t window);
+  /// Takes the keys of one more window, until `Release`. Where the program can't run, the game gets
+  /// them all, as without an input method.
+  void Capture(uint64_t window);
   void Release();
   bool is_capturing() const { return !windows_.empty(); }
   /// Whether one of the windows still exists; forgets the others.

@@ -94,6 +94,7 @@ OrvaResult OrvaIMEHelperImpl::ShowTextInputWindow(const OrvaTextInputWindowOptio
     EndCapture();
     return kFailure;
   }
+  awaits_text_ = true;
   content_.clear();
   return kSuccess;
 }
@@ -222,7 +223,7 @@ bool OrvaIMEHelperImpl::OnPlatformPackage(const OrvaGameMessage& package) {
     case ORVA_TG_CROSS_SHOW_SOFT_KEYBOARD_RESULT:
       if (package.has_show_soft_keyboard_response() &&
           package.show_soft_keyboard_response().result() == 0) {
-        soft_keyboard_show_ = true;
+        soft_keyboard_show_ = awaits_text_;
       } else {
         OnWindowClosed();
       }
@@ -257,7 +258,7 @@ void OrvaIMEHelperImpl::ChangeLanguage(uint32_t language_id) {
 }
 
 void OrvaIMEHelperImpl::OnWindowClosed() {
-  soft_keyboard_show_ = false;
+  soft_keyboard_show_ = awaits_text_ = false;
   EndCapture();
 }
 

@@ -51,6 +51,10 @@ class OrvaIMEHelperImpl final : public OrvaIMEHelper {
 
   bool candidate_list_enabled_ = false;
   bool soft_keyboard_show_ = false;
+  /// Whether the game has asked for the platform's window, and it hasn't closed since. All
+  /// processes of the game hear when the window is shown, and may hear it only after they have
+  /// hidden it.
+  bool awaits_text_ = false;
   bool show_orva_ime_window_ = true;
   std::string content_;
 

@@ -58,9 +58,10 @@ OrvaResult QueryProtocolMgrImpl::SyncBatchQueryHVBID(OrvaGameID game_id,
     request.set_game_id(game_id);
     FillSessionStamp(&request);
     request.mutable_openid()->Add(open_ids.begin() + first, open_ids.begin() + first + count);
-    if (kCall.Ask(request, &response) != kSuccess) continue;
-    for (const ::orva::IdInfo& found : response.success_ids()) {
-      if (found.has_hvb_id()) hvb_ids->PushBack(found.hvb_id());
+    if (kCall.Ask(request, &response) == kSuccess) {
+      for (const ::orva::IdInfo& found : response.success_ids()) {
+        if (found.has_hvb_id()) hvb_ids->PushBack(found.hvb_id());
+      }
     }
     if (first + count < open_ids.count()) PauseBetweenBatches();
   }

@@ -70,7 +70,7 @@ TEST(IdentifierQueries, AskForFiftyPlayersAtOnce) {
   EXPECT_EQ(queries.SyncBatchQueryHVBID(kGame, {}, &accounts), kFailure);
   EXPECT_EQ(queries.SyncBatchQueryHVBID(kGame, Players(1), nullptr), kFailure);
 
-  const auto start = std::chrono::steady_clock::now();
+  auto start = std::chrono::steady_clock::now();
   EXPECT_EQ(queries.SyncBatchQueryHVBID(kGame, Players(51), &accounts), kSuccess);
   EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(200));
   EXPECT_EQ(host.AskJson("/sandbox/requests").size(), 2u);
@@ -79,7 +79,9 @@ TEST(IdentifierQueries, AskForFiftyPlayersAtOnce) {
 
   // A batch that fails is left out, and what the array had stays.
   host.SetFaults(R"([{"do": "other_key", "times": 1}])");
+  start = std::chrono::steady_clock::now();
   EXPECT_EQ(queries.SyncBatchQueryHVBID(kGame, Players(51), &accounts), kSuccess);
+  EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(200));
   ASSERT_EQ(accounts.count(), 52u);
   EXPECT_EQ(accounts[51], kAccount + 50);
 }
