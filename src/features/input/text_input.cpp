@@ -82,6 +82,7 @@ OrvaResult OrvaIMEHelperImpl::ShowTextInputWindow(const OrvaTextInputWindowOptio
            "min_window={:d}, left={}, top= {}",
            option.show_password_input, option.enable_multi_line_edit, option.auto_cancel,
            option.description, option.min_window, option.left, option.top);
+  awaits_text_ = true;
   if (!OrvaImeInput::Instance().EnableImeInput(true, platform::ForegroundWindow())) {
     return ORVA_FAIL(kFailure, "[OrvaTextInputHelper]ShowTextInputWindow, EnableImeInput failed");
   }
@@ -94,7 +95,6 @@ OrvaResult OrvaIMEHelperImpl::ShowTextInputWindow(const OrvaTextInputWindowOptio
     EndCapture();
     return kFailure;
   }
-  awaits_text_ = true;
   content_.clear();
   return kSuccess;
 }
