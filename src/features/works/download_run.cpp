@@ -90,19 +90,19 @@ bool DownloadRun::Refresh() {
 
 /// Ends the run when the version is installed already.
 bool DownloadRun::LookWhatIsInstalled() {
+  const auto known_version = static_cast<int32_t>(work_->GetItem().version_id());
   ContentDescription installed;
   const bool is_any_installed = !work_->GetDownloadHistoryVersion(nullptr) &&
                                 ParseDescriptionJsonFile(paths_.formal.desc_file, &installed);
-  if (is_any_installed &&
-      installed.internal_version == static_cast<int32_t>(work_->GetItem().version_id()) &&
+  if (is_any_installed && installed.internal_version == known_version &&
       QuickCheckFormalContent(installed, paths_.formal)) {
     InnerComplete({});
     return false;
   }
   if (OrvaSDKGlobal::Instance().IsPlatformOffline()) return Fail(kErrorPlatformOffline);
-  if (is_save_ || !is_any_installed) return true;
+  if (is_save_ || !is_any_installed || installed.internal_version < known_version) return true;
   // Another process may have uploaded the files in this folder since the record was requested. An
-  // older version must not replace them.
+  // older version must not replace them. The folder has at least the record's version number then.
   RemoveMetadataCache(work_->player(), work_->GetSpaceWorkID());
   return Refresh();
 }

@@ -69,6 +69,8 @@ std::set<ChangeMark> SpaceWork::GetChanges() const {
 
 SpaceWorkEdits SpaceWork::TakeEdits() {
   SpaceWorkEdits taken = edits_.With([](SpaceWorkEdits& edits) { return edits.Take(); });
+  const SpaceWorkMetaPtr listed =
+      GetMetadataCache({.with_detail = false}, orva_id_, GetSpaceWorkID());
   sent_.With([&](SpaceWorkEdits& sent) {
     taken.AddMissing(sent);
     sent = taken;
@@ -76,6 +78,8 @@ SpaceWorkEdits SpaceWork::TakeEdits() {
     // A review may refuse its version, and the next one gets the same number.
     sent.known_version =
         record_.With([](const SpaceWorkRecord& record) { return record.accepted_version; });
+    // The game may have listed the work without refreshing it.
+    if (!sent.known_version && listed) sent.known_version = listed->accepted_version;
   });
   return taken;
 }

@@ -235,16 +235,25 @@ TEST_F(RepeatedUpload, FromAMachineThatHasNotLookedIsOnlyRefusedAfterANewerOne) 
   SetAll(*ours, "1.0", kOrvaSpaceWorkShareLevelPrivate);
   ASSERT_EQ(Sync(*ours), kSuccess);
   const OrvaSpaceWorkID id = ours->GetSpaceWorkID();
-  for (const auto& [version, result] :
-       {std::pair("1.1", kSuccess), std::pair("1.2", kErrorUserSpaceVersionOccupied)}) {
+  const struct {
+    const char* version;
+    const char* cut;
+    bool is_listed;
+    OrvaResult result;
+  } cases[] = {{"1.1", kCuts[1], false, kSuccess},
+               {"1.2", kCuts[1], false, kErrorUserSpaceVersionOccupied},
+               {"1.3", kCuts[0], true, kErrorUserSpaceVersionOccupied}};
+  for (const auto& [version, cut, is_listed, result] : cases) {
+    std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr> records;
+    if (is_listed) UpdateMetadataAll(AdaCalls(), {id}, {}, &records);
     const Work theirs = Open("laptop", id);
     SetAll(*theirs, version, kOrvaSpaceWorkShareLevelPrivate);
-    EXPECT_NE(SyncWith(kCuts[1], *theirs), kSuccess);
+    EXPECT_NE(SyncWith(cut, *theirs), kSuccess);
     if (result != kSuccess) {
-      SetAll(*ours, "ours", kOrvaSpaceWorkShareLevelPrivate);
+      SetAll(*ours, is_listed ? "ours again" : "ours", kOrvaSpaceWorkShareLevelPrivate);
       ASSERT_EQ(Sync(*ours), kSuccess);
     }
-    EXPECT_EQ(Sync(*theirs), result);
+    EXPECT_EQ(Sync(*theirs), result) << version;
   }
 }
 
@@ -264,6 +273,21 @@ TEST_F(RepeatedUpload, FromTheWorksOwnFolderStaysThereForAProcessThatDoesNotKnow
     EXPECT_EQ(Sync(*Open("pc", id)), kSuccess);
     EXPECT_EQ(Common::ReadFileToString(file), "an evening's work");
   }
+}
+
+TEST_F(RepeatedUpload, ReachesAnotherMachineThatKnowsItsRecordWithoutAskingAgain) {
+  const Work work = Open("pc", 0);
+  SetAll(*work, "1.0", kOrvaSpaceWorkShareLevelPrivate);
+  ASSERT_EQ(Sync(*work), kSuccess);
+  const OrvaSpaceWorkID id = work->GetSpaceWorkID();
+  EXPECT_EQ(Fetch(id, "a"), "the lake");
+  Write("level/a", "another lake");
+  SetAll(*work, "1.1", kOrvaSpaceWorkShareLevelPrivate);
+  ASSERT_EQ(Sync(*work), kSuccess);
+  std::map<OrvaSpaceWorkID, SpaceWorkMetaPtr> records;
+  ASSERT_EQ(UpdateMetadataAll(AdaCalls(), {id}, {}, &records), kSuccess);
+  SandboxHost::Instance().SetFaults(R"([{"do": "refuse", "path": "QueryItems"}])");
+  EXPECT_EQ(Fetch(id, "a"), "another lake");
 }
 
 TEST_F(RepeatedUpload, OfANameSucceedsWhenTheServersHaveIt) {
