@@ -402,6 +402,23 @@ TEST_F(AboveGame, PagesLeaveTheKeyboardToALargerDialogOfTheGame) {
   window_->Place(90, 50, 1100, 700);
 }
 
+TEST_F(AboveGame, PagesComeBackWithAWindowThatTheGameHasHidden) {
+  GameWindow chat;
+  chat.Place(90, 50, 700, 500);
+  OpenPage(1, "/web/shop.html");
+  EXPECT_EQ(Created(), kSuccess);
+  ASSERT_TRUE(Act("Shop", "true"));
+  window_->Show(false);
+  // A page looks for its game's window twice a second.
+  ASSERT_TRUE(Act("Shop", "sleep 1.2"));
+  window_->Show(true);
+  const std::string raise = fmt::format("xdotool windowraise {}; sleep 1.2; ", window_->number());
+  ASSERT_TRUE(Act("Shop", raise + Click(300, 230)));
+  EXPECT_EQ(Called(), R"(writes {"data": "a name"})");
+  ClosePage(1);
+  EXPECT_EQ(Closed(), kSuccess);
+}
+
 TEST_F(AboveGame, APageThatSaysTooMuchIsNotLostWithoutAWord) {
   constexpr size_t kMost = 100'000 - std::string_view("goods").size();
   const struct {

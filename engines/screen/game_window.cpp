@@ -12,6 +12,7 @@ namespace {
 
 constexpr const char* kGameProcess = "game-process";
 constexpr const char* kGameWindow = "game-window";
+constexpr const char* kLastGameWindow = "last-game-window";
 constexpr const char* kPlace = "place-in-game";
 constexpr const char* kLooks = "looks-for-game";
 constexpr const char* kActiveWindow = "_NET_ACTIVE_WINDOW";
@@ -174,14 +175,18 @@ bool BindToGame(GtkWindow* window) {
   const xcb_window_t known_number =
       known != nullptr ? static_cast<xcb_window_t>(GDK_WINDOW_XID(known)) : 0;
   GameWindows windows(process);
-  // A page leaves the keyboard to a larger dialog that the game opens later.
-  if (!IsPopup(window) && windows.IsVisible(known_number)) return false;
   const xcb_window_t found = windows.Find(known_number);
   if (found == 0 || found == known_number) return false;
+  // A page leaves the keyboard to a larger dialog that the game opens later, but goes back to a
+  // window that the game had only hidden.
+  const bool is_back =
+      found == GPOINTER_TO_UINT(g_object_get_data(G_OBJECT(window), kLastGameWindow));
+  if (!IsPopup(window) && !is_back && windows.IsVisible(known_number)) return false;
   GdkWindow* game = gdk_x11_window_foreign_new_for_display(gdk_display_get_default(), found);
   if (game == nullptr) return false;
   gdk_window_set_transient_for(gtk_widget_get_window(GTK_WIDGET(window)), game);
   g_object_set_data_full(G_OBJECT(window), kGameWindow, game, g_object_unref);
+  g_object_set_data(G_OBJECT(window), kLastGameWindow, GUINT_TO_POINTER(known_number));
   return true;
 }
 

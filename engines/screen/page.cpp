@@ -182,14 +182,16 @@ void Ask(WebKitWebView* view) {
                                               nullptr);
 }
 
-/// Whether the page waits for an answer of the player, for instance whether to leave it. The
-/// browser shows such questions as visible widgets inside the page, or as modal windows.
+/// Whether the page waits for an answer of the player, for instance whether to leave it. So do all
+/// views of a page while one of them asks, which is then the shown one: they have one process. The
+/// browser shows such questions as visible widgets inside the view, or as modal windows.
 bool AsksPlayer(WebKitWebView* view) {
   bool is_asked = false;
   const auto on_child = +[](GtkWidget* child, gpointer found) {
     if (gtk_widget_get_visible(child)) *static_cast<bool*>(found) = true;
   };
-  gtk_container_forall(GTK_CONTAINER(view), on_child, &is_asked);
+  GtkWidget* shown = ShownView(gtk_widget_get_parent(GTK_WIDGET(view)));
+  gtk_container_forall(GTK_CONTAINER(shown), on_child, &is_asked);
   auto* window = GTK_WINDOW(gtk_widget_get_toplevel(GTK_WIDGET(view)));
   return is_asked || gtk_window_group_get_current_grab(gtk_window_get_group(window)) != nullptr;
 }
