@@ -99,8 +99,12 @@ TEST_F(CloudSaves, AreThereBeforeTheGameThatCarriesThemAsksTheCloud) {
   StorageHvbHelperImpl& helper = StorageHvbHelperImpl::Instance();
   helper.SetPartners({.find_work = FindWorkWithSaves});
   helper.ForgetPlayer();  // as when the game has just been started
+  helper.SetStorageID(kExample, kAda, 0);
   CommonInfo::Instance().SetWStringValue(FolderKey::kCloudRootFolder, home_.root());
-  EXPECT_TRUE(helper.IsFileExist("slot1.sav"));
+  IOrvaFile* const file = helper.OpenFile("slot1.sav", nullptr);
+  ASSERT_TRUE(file != nullptr);
+  EXPECT_EQ(home_.Start(), 0u) << "the open save lies in the work's folder already";
+  file->Release();
 }
 
 TEST_F(CloudSaves, AreAllFoundAfterAMoveThatWasCutOff) {

@@ -52,7 +52,10 @@ void WorkRoute::KeepStorageID(OrvaSpaceWorkID id) const {
 bool WorkRoute::IsGameOutside(OrvaSpaceWorkID work) const {
   StorageHvbHelperImpl& helper = StorageHvbHelperImpl::Instance();
   if (saves_->is_fixed() || !(session_.IsGameRunning() || helper.HasOpenFiles())) return false;
-  return work == 0 || helper.GetStorageID(session_.game.game_id, session_.game.user_id) != work;
+  OrvaSpaceWorkID used = helper.GetStorageID(session_.game.game_id, session_.game.user_id);
+  // Before its first check, the game has found its saves on the disk, without an ID.
+  if (used == 0 && !saves_->AreInBothFolders()) used = FindWorkWithSaves(saves_->storage_root());
+  return work == 0 || used != work;
 }
 
 // ---- Download ----------------------------------------------------------------------------------
