@@ -210,12 +210,13 @@ Outcome RunMachine(std::vector<std::string> arguments, const std::function<void(
   int out[2];
   if (pipe(out) != 0) return {};
   arguments.insert(arguments.begin(), {self, library});
+  // The copied process must allocate nothing: another thread may hold the heap's lock for ever.
+  std::vector<char*> list;
+  for (std::string& argument : arguments) list.push_back(argument.data());
+  list.push_back(nullptr);
   const pid_t child = fork();
   if (child == 0) {
     dup2(out[1], STDOUT_FILENO);
-    std::vector<char*> list;
-    for (std::string& argument : arguments) list.push_back(argument.data());
-    list.push_back(nullptr);
     execv(self.c_str(), list.data());
     _exit(127);
   }
