@@ -285,7 +285,7 @@ TEST_F(WindowTest, ThePlatformShowsPagesAndEachEndsWithItsEvent) {
   EXPECT_TRUE(WaitFor("news: closed"));
   news->Close();
   Open(web + "/slow", "brief")->Close();
-  EXPECT_TRUE(WaitFor("brief: created"));
+  EXPECT_TRUE(WaitFor("brief: created failed"));
   EXPECT_TRUE(WaitFor("brief: closed"));
   Open(web + "/slow", "slow");
   EXPECT_TRUE(shop->ReloadWithUrl(web + "/slow"));

@@ -35,7 +35,8 @@ struct JavascriptEventResult : OrvaEvent<kJavascriptEventResult> {
 
 // Pages in windows.
 
-/// With a failure, the page has ended, and no `CloseBrowserResult` comes.
+/// With a failure, the page has ended. A `CloseBrowserResult` comes then only if the game has
+/// called `Close`.
 struct CreateBrowserResult : OrvaEvent<kCreateBrowserResult> {};
 struct ReloadBrowserResult : OrvaEvent<kReloadBrowserResult> {};
 /// The window has closed, because of the game, the player or, with `kFailure`, the end of

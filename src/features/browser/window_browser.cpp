@@ -176,7 +176,7 @@ void OrvaBrowser::OnCloseBrowserResult(uint32_t result) {
   ORVA_LOG(kTrace, "[OrvaBrowser]OnCloseBrowserResult, browser_id = [{}], result = [{}]",
            browser_id_, result);
   if (state_ == State::kEnded) return;
-  if (!is_created_) Fire<CreateBrowserResult>(kSuccess);  // the game still waits for it
+  if (!is_created_) Fire<CreateBrowserResult>(kFailure);  // the page was closed before it opened
   End();
   Fire<CloseBrowserResult>(result);
 }

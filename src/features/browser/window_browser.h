@@ -44,7 +44,7 @@ class OrvaBrowser final : public IOrvaBrowser {
   std::string user_data_;
   uint32_t browser_id_ = 0;
   State state_ = State::kRequested;
-  bool is_created_ = false;  // the game has been told
+  bool is_created_ = false;  // the game has got its `CreateBrowserResult`
   uint32_t reloads_ = 0;     // requests without an answer yet
   std::set<std::string, std::less<>> event_list_;
   OrvaGameID game_id_ = 0;
