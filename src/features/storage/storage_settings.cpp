@@ -125,6 +125,7 @@ void StorageHvbHelperImpl::SetStorageID(OrvaGameID game_id, uint64_t storage_id)
 }
 
 void StorageHvbHelperImpl::SetStorageID(OrvaGameID game_id, OrvaID player, uint64_t storage_id) {
+  ORVA_LOG(kTrace, "[StorageHvbHelper::SetStorageID]gameid:{}, storage_id:{}", game_id, storage_id);
   storage_ids_.With([=](auto& ids) { ids[{game_id, player}] = storage_id; });
   games_.With([=](auto& games) {
     games[game_id].storage_id = storage_id;
