@@ -167,10 +167,8 @@ uint32_t WorkRoute::DecideWithWork() {
     return kSDKErrorSyncError;
   }
   // This machine's saves may lie in the folder of a work that no longer exists.
-  const OrvaSpaceWorkID local = AnalyzeSpaceworkIdFromPath(saves_->storage_root());
-  if (local != 0 && local != work_.id() && HasSaves(saves_->storage_root(), local)) {
-    saves_->BringBackSavesOf(local);
-  }
+  const OrvaSpaceWorkID local = FindWorkWithSaves(saves_->storage_root());
+  if (local != 0 && local != work_.id()) saves_->BringBackSavesOf(local);
   UseWork();
   if (const auto folder = GetFixedFolder(); folder && !folder->is_anothers()) {
     FinishDownload(work_.id(), work_->GetPaths());
@@ -226,8 +224,8 @@ void WorkRoute::ForgetUploadersMarks(const SpaceWorkLocalPaths& formal) {
 uint32_t WorkRoute::DecideWithoutWork() {
   std::optional<MovesSaves> mark(session_);
   if (IsGameElsewhere()) return kSDKErrorSyncError;
-  const OrvaSpaceWorkID local = AnalyzeSpaceworkIdFromPath(saves_->storage_root());
-  if (local != 0 && HasSaves(saves_->storage_root(), local)) saves_->BringBackSavesOf(local);
+  const OrvaSpaceWorkID local = FindWorkWithSaves(saves_->storage_root());
+  if (local != 0) saves_->BringBackSavesOf(local);
   saves_->UseWorkFolder("");
   KeepStorageID(0);
   const uint32_t status = saves_->CheckFilesStatusOfFolder(0);
