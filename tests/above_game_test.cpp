@@ -451,8 +451,10 @@ TEST_F(AboveGame, EveryRequestIsAnswered) {
   tall.mutable_create_browser_request()->set_height(3000);
   Send(tall);
   EXPECT_EQ(Created(), kSuccess) << "and nothing for the page above another game";
-  EXPECT_TRUE(Act("Lanterns", "xdotool getwindowgeometry $W | grep -Eq '600x(7|80)'"))
-      << "on the screen";
+  EXPECT_TRUE(Act("Lanterns",
+                  "eval $(xdotool getwindowgeometry --shell $W) && "
+                  "[ $Y -ge 0 ] && [ $((Y + HEIGHT)) -le 800 ]"))
+      << "all of it on the screen";
   ClosePage(5);
   EXPECT_EQ(Closed(), kSuccess);
 }

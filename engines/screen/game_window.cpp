@@ -230,7 +230,9 @@ void MoveToPlace(GtkWindow* window) {
   const bool has_place = command.isMember("left") || command["position"].asInt() != 0;
   // GTK centres the window when it is first shown.
   if (GameOf(window) == nullptr && !has_place && !IsHidden(window)) return;
-  const int width = command["width"].asInt(), height = command["height"].asInt();
+  // The wanted height is that of the content, without the title bar that the window itself draws.
+  const int bar = gtk_window_get_titlebar(window) != nullptr ? kTitleBar : 0;
+  const int width = command["width"].asInt(), height = command["height"].asInt() + bar;
   const int scale = gtk_widget_get_scale_factor(GTK_WIDGET(window));
   const GdkPoint place = PlaceIn(AreaOf(GameOf(window)), width, height, scale, command);
   // A window that is larger than the game's could otherwise reach beyond the edge of the screen.

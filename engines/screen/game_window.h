@@ -6,6 +6,9 @@
 
 namespace screen {
 
+/// Height of a window's title bar with buttons in it. One without buttons is two units lower.
+constexpr int kTitleBar = 40;
+
 /// Moves a window to the place that `command` names: in the window of the game with the ID
 /// `process`, or on the screen when that game shows none. Without a `process`, the window stays
 /// above the same game.

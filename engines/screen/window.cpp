@@ -82,7 +82,6 @@ void UseStyle() {
 /// Makes a window with a page fit on a small screen: the player can scroll the page, but can't
 /// reach what lies beyond the edge.
 void FitOnScreen(Json::Value* command) {
-  constexpr int kTitle = 40;  // height of the title bar
   GdkDisplay* display = gdk_display_get_default();
   GdkMonitor* monitor = gdk_display_get_primary_monitor(display);
   if (monitor == nullptr) monitor = gdk_display_get_monitor(display, 0);
@@ -90,7 +89,7 @@ void FitOnScreen(Json::Value* command) {
   GdkRectangle area;
   gdk_monitor_get_workarea(monitor, &area);
   (*command)["width"] = std::min((*command)["width"].asInt(), area.width);
-  (*command)["height"] = std::min((*command)["height"].asInt(), area.height - kTitle);
+  (*command)["height"] = std::min((*command)["height"].asInt(), area.height - kTitleBar);
 }
 
 /// Closes what the page in a window asks the player, as the player would. A dialog, such as the one
