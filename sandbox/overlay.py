@@ -1,9 +1,9 @@
 #!/usr/bin/python3
 """The platform's overlay: shows web pages, notices and what is typed above the windows of games.
 
-The platform's program starts it, and tells its process number, the first line that it prints, to the
-library. From then on it finds a channel for each process of a game. Each request is printed as one JSON
-object a line. It ends with its standard input.
+The platform's program starts it, and tells its process number to the library. The overlay prints this number
+in its first line, as {"process": 4711}. From then on it finds a channel for each process of a game. Each
+request is printed as one JSON object a line. It ends with its standard input.
 """
 import argparse
 import collections

@@ -16,7 +16,7 @@
 // In the platform's program ("orva/platform_side.h"), for each game:
 //
 //  1. Call `Initialize` with `is_platform` 1 and a `folder_path` that ends with "/"; without the
-//     "/" it means the folder above. The file "dlc\InstallFile.conf" in that folder records the
+//     "/" it means the folder above. The file "dlc/InstallFile.conf" in that folder records the
 //     installed content. Each game and each player needs a folder of its own. When another player
 //     signs in, call `Initialize` with the new player's folder and with `reload` 1, then
 //     `SyncDlcInfoToGame`. A removal also updates the files of the other players, who shared the

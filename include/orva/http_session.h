@@ -53,7 +53,7 @@ class IOrvaHttpSession : public IOrvaComponent {
   /// Replaces the header lines, each of them "Name: value". `kFailure` when the array is empty.
   virtual OrvaResult SetRequestHeaders(const OrvaArray<OrvaBaseString>& headers) = 0;
   /// Sends the request. Answered by an `OrvaHttpSessionResponse`. Redirects are followed, and only
-  /// the last reply is reported.
+  /// the last reply is reported. `kErrorPlatformOffline` while the platform is offline.
   virtual OrvaResult AsyncSendHttpSessionRequest(const OrvaBaseString& url,
                                                  const OrvaBaseString& user_data) = 0;
 };

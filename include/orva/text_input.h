@@ -78,7 +78,8 @@ class OrvaTextInputHelper {
   virtual OrvaResult EnableMultiLanguagesInput(bool enable, const OrvaImeWindowOption& option) = 0;
   /// Where the platform shows the candidates, after `EnableMultiLanguagesInput`: in pixels from the
   /// upper left corner of the game's largest window, without its frame. This holds also while the
-  /// player writes in a smaller one, such as a dialog.
+  /// player writes in a smaller one, such as a dialog. The place is the upper left corner of the
+  /// candidates: give the lower edge of the text, or they cover it.
   virtual OrvaResult SetCandidateListWindowPosition(const OrvaWindowPosition& position) = 0;
 
  protected:
