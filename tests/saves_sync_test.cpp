@@ -282,6 +282,10 @@ class Platform final : public IOrvaEvent {
     close(ends[1]);
     before_link();
     const auto process = static_cast<uint32_t>(game);
+    if (learns_player_late) {
+      EXPECT_EQ(side().AddGame(kGame, process, Greeting(false)), kSuccess);
+      EXPECT_TRUE(PumpUntil([this] { return IsGameGreeted(); }));
+    }
     EXPECT_EQ(side().AddGame(kGame, process, Greeting()), kSuccess);
     std::string said;
     EXPECT_TRUE(PumpUntil([&] {
@@ -313,6 +317,7 @@ class Platform final : public IOrvaEvent {
   }
 
   std::vector<SpaceWorkVersionInfo> versions;  // after `AsyncListRecentStorages`
+  bool learns_player_late = false;             // games are told the account alone at first
 
  private:
   void Begin(IOrvaStorage* saves, OrvaID player, const std::string& end = "") const {
@@ -326,7 +331,13 @@ class Platform final : public IOrvaEvent {
     EXPECT_TRUE(saves->Initial(info));
   }
 
-  std::string Greeting() const {
+  bool IsGameGreeted() const {
+    ::orva::orva_game_protocol::OrvaGameMessage message;
+    message.set_cmd(::orva::orva_game_protocol::ORVA_TG_PUSH_MSG);
+    return side().SendToGame(kGame, message.SerializeAsString()) == kSuccess;
+  }
+
+  std::string Greeting(bool knows_player = true) const {
     ::orva::orva_game_protocol::OrvaGameInitializeInfo info;
     info.set_orva_ip("127.0.0.1");
     info.set_orva_port(static_cast<uint32_t>(std::stoul(web.substr(web.rfind(':') + 1))));
@@ -334,7 +345,7 @@ class Platform final : public IOrvaEvent {
         Ask("/sandbox/ticket?player=" + std::to_string(player_) + "&game=" + std::to_string(kGame) +
             "&for=platform")));
     info.set_game_id(kGame);
-    info.set_orva_id(player_);
+    info.set_orva_id(knows_player ? player_ : 0);
     info.set_hvb_id(player_ + kAccounts);
     info.set_quota(100 << 10);
     info.set_user_data_path(SavesOf(player_).parent_path());
@@ -500,6 +511,23 @@ TEST_F(Saves, AreUploadedAfterEachSessionOfALauncher) {
       EXPECT_EQ(platform.AfterGame(), kSDKErrorSyncNeedUpload);
       platform.Begin("/");  // the same folder
       EXPECT_EQ(platform.Upload(), 0u);
+    }
+  });
+}
+
+TEST_F(Saves, AreFoundByGamesThatLearnTheirPlayerLate) {
+  home_.Run([](Platform& platform) {
+    platform.learns_player_late = true;
+    for (const bool is_first : {true, false}) {
+      for (const OrvaID player : {ada_id, ben_id}) {
+        const std::string own = std::to_string(player);
+        platform.SignIn(player);
+        EXPECT_EQ(platform.BeforeGame(), 0u);
+        EXPECT_EQ(platform.Play({"slot1", "slot1=" + own, "replay 1=of a match"}),
+                  is_first ? "missing\n" : own + "\n");
+        EXPECT_EQ(platform.AfterGame(), kSDKErrorSyncNeedUpload);
+        EXPECT_EQ(platform.Upload(), 0u);
+      }
     }
   });
 }

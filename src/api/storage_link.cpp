@@ -87,7 +87,10 @@ OrvaSpaceWorkID FindStorageID(const OrvaGameInitializeInfo& info) {
   const OrvaSpaceWorkID known = helper.GetStorageID(info.game_id(), info.orva_id());
   if (known != 0 || info.user_data_path().empty()) return known;
   const OrvaSpaceWorkID work = FindWorkWithSaves(info.user_data_path() + "\\cloud_storage");
-  if (work != 0) helper.SetStorageID(info.game_id(), info.orva_id(), work);
+  // Without the player's number, the work would count for the next player too.
+  if (work != 0 && info.orva_id() != 0) {
+    helper.SetStorageID(info.game_id(), info.orva_id(), work);
+  }
   return work;
 }
 
