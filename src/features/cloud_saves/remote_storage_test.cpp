@@ -367,6 +367,19 @@ TEST_F(CloudSaves, RemovedFromTheGamesOwnFolderStayRemoved) {
   EXPECT_EQ(away.Start(), 0u);
 }
 
+TEST_F(CloudSaves, InTheGamesOwnFolderAreNewAfterItWasOpenedOnTwoMachines) {
+  const std::string own[] = {NewFolder("own") + "/saves", NewFolder("own_away") + "/saves"};
+  Machine home(NewFolder("fixed"), &told_, own[0]), away(NewFolder("fixed_away"), &told_, own[1]);
+  for (Machine* machine : {&home, &away}) {
+    EXPECT_EQ(machine->Start(), 0u);
+    EXPECT_EQ(machine->Exit(), 0u) << "there is nothing to upload";
+  }
+  EXPECT_EQ(away.Upload(), 0u);  // a launcher may do so all the same
+  EXPECT_EQ(home.Start(), 0u);
+  ASSERT_TRUE(platform::ReplaceFile(own[0] + "/slot1", "level 1"));
+  EXPECT_EQ(home.Exit(), kSDKErrorSyncNeedUpload);
+}
+
 TEST_F(CloudSaves, WaitForTheDiskOfTheGamesOwnFolder) {
   const std::string disk = NewFolder("disk"), own = NewFolder("own"),
                     away_own = NewFolder("own_away");
@@ -515,6 +528,20 @@ TEST_P(FirstUpload, DoesNotBuryThatOfAnotherMachine) {
   EXPECT_EQ(away_.Start(), kSDKErrorSyncConflict);
   EXPECT_EQ(away_.Download(), 0u);
   EXPECT_EQ(away_.Load("slot1.sav"), "home");
+}
+
+TEST_F(CloudSaves, HaveOneWorkWhenTheyAreFirstCheckedInTwoPlacesAtOnce) {
+  Machine same(home_.root(), &told_);
+  const auto works = CallsOf("CreateSpaceWork");
+  SandboxHost::Instance().SetFaults(
+      R"([{"do": "delay", "seconds": 0.3, "path": "CreateSpaceWork"}])");
+  home_.saves().BeginSynchronize(true, false);
+  EXPECT_EQ(same.Start(), 0u);
+  EXPECT_EQ(told_.NextCode(), 0u);
+  SandboxHost::Instance().SetFaults("[]");
+  EXPECT_EQ(CallsOf("CreateSpaceWork"), works + 1);
+  home_.Save("slot1.sav", "level 1");
+  EXPECT_EQ(same.Exit(), kSDKErrorSyncNeedUpload);
 }
 
 TEST_F(CloudSaves, AreFoundThoughTheServersOnceAnswerThatThereAreNone) {

@@ -1,14 +1,53 @@
 // The check whether saves must be uploaded or downloaded.
+#include <chrono>
+#include <set>
 #include <utility>
 
 #include "base/common.h"
+#include "base/guarded.h"
 #include "base/log.h"
 #include "cloud_saves/identity_files.h"
 #include "cloud_saves/work_route.h"
+#include "tasks/stop.h"
 #include "work_content/installed_content.h"
 #include "work_content/local_content.h"
 
 namespace pelmo {
+namespace {
+
+/// The right of one check to upload a player's saves of a game for the first time. Two checks at
+/// once would make two works, and each work would hide the saves in the other one.
+class FirstUploadRight {
+ public:
+  /// Waits until no other check has the right, unless the player leaves or the library stops.
+  explicit FirstUploadRight(const SyncSession& session)
+      : saves_(session.game.game_id, session.game.user_id) {
+    const auto take = [this](auto& all) { return all.insert(saves_).second; };
+    while (!(is_taken_ = Taken().With(take)) && !session.HasPlayerLeft() &&
+           !WaitForStop(std::chrono::milliseconds(20))) {
+    }
+  }
+  ~FirstUploadRight() {
+    if (is_taken_) Taken().With([this](auto& all) { all.erase(saves_); });
+  }
+  FirstUploadRight(const FirstUploadRight&) = delete;
+  FirstUploadRight& operator=(const FirstUploadRight&) = delete;
+
+  bool is_taken() const { return is_taken_; }
+
+ private:
+  using Saves = std::pair<OrvaGameID, OrvaID>;
+
+  static Guarded<std::set<Saves>>& Taken() {
+    static auto& taken = *new Guarded<std::set<Saves>>;
+    return taken;
+  }
+
+  const Saves saves_;
+  bool is_taken_ = false;
+};
+
+}  // namespace
 
 bool WorkRoute::CheckStatus(StorageBeginSyncResult* result) {
   result->code = Check();
@@ -235,8 +274,10 @@ uint32_t WorkRoute::DecideWithoutWork() {
   const auto folder = GetFixedFolder();
   if (folder && folder->is_anothers()) return kSDKErrorNotSamePlayer;
   if (status == kSDKErrorSyncNeedUpload || status == kSDKErrorSyncConflict) return status;
-  // The servers are asked once more: if their first answer was wrong, a second work would hide the
-  // saves.
+  const FirstUploadRight right(session_);
+  if (!right.is_taken()) return kSDKErrorSyncError;
+  // The servers are asked once more: another check may have made the work meanwhile, or their first
+  // answer was wrong. A second work would hide the saves.
   if (const SyncPlace failed = work_.Find(); failed != SyncPlace::kNone) {
     session_.ReportFailure(failed);
     return kSDKErrorSyncError;
@@ -282,7 +323,9 @@ uint32_t WorkRoute::CheckAtExit() {
            "[OrvaRemoteStorageImpl][OrvaRemoteStorageImpl::BeginSynchronizeWhenGameExit] Call");
   const uint64_t server_size = work_->GetWorkFileSize();
   uint32_t check = CheckFiles(server_size);
-  if (saves_->is_fixed()) check = CompareVersions(check);
+  const auto folder = GetFixedFolder();
+  // Versions without saves differ as soon as the game was opened on two machines.
+  if (folder && (server_size != 0 || folder->is_anothers())) check = CompareVersions(check);
   const bool is_new = std::exchange(exit_remap_, false);
   if (is_new && check == kSDKErrorSyncConflict) check = kSDKErrorSyncNeedUpload;
   if ((is_new || server_size == 0) && check == kSDKErrorSyncNeedDownload) check = 0;
