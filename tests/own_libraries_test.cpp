@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <memory>
 #include <string>
 
@@ -44,6 +45,11 @@ TEST(OwnLibraries, AreKeptApartFromThoseOfTheLibrary) {
   ASSERT_NE(environ, nullptr);  // the program has a copy of it, where the library doesn't find it
   ASSERT_NE(dlopen(OWN_CURL, RTLD_NOW), nullptr) << dlerror();
   ASSERT_NE(dlopen(library.c_str(), RTLD_NOW | RTLD_DEEPBIND), nullptr) << dlerror();
+  // As if a script had started the game with this variable. The library's own programs need GTK.
+  const std::string folder = library + ".own";
+  std::filesystem::create_directory(folder);
+  std::filesystem::create_symlink(OWN_CURL, folder + "/libgtk-3.so.0");
+  setenv("LD_LIBRARY_PATH", folder.c_str(), 1);
   const OrvaLibrary orva(library.c_str());
   ASSERT_TRUE(Start(orva));
 

@@ -3,13 +3,17 @@
 #include <openssl/ssl.h>
 
 #include <algorithm>
+#include <array>
 #include <charconv>
+#include <utility>
 
 #include "codec/url.h"
 #include "contract/download.h"
+#include "http/http_text.h"
 #include "platform/authorities.h"
 #include "platform/error.h"
 #include "platform/process.h"
+#include "platform/text.h"
 
 namespace download {
 namespace {
@@ -78,8 +82,7 @@ void Transfer::SetOptions(const std::string& url) {
   curl_easy_setopt(easy, CURLOPT_PRIVATE, this);
   curl_easy_setopt(easy, CURLOPT_URL, url.c_str());
   curl_easy_setopt(easy, CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
-  curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https");
-  curl_easy_setopt(easy, CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
+  pelmo::AllowOnlyHttp(easy);
   curl_easy_setopt(easy, CURLOPT_FOLLOWLOCATION, 1L);
   curl_easy_setopt(easy, CURLOPT_MAXREDIRS, 20L);
   curl_easy_setopt(easy, CURLOPT_COOKIEFILE, "");  // no file, but cookies go along with a redirect
@@ -135,11 +138,17 @@ size_t Transfer::OnBody(char* data, size_t, size_t size, void* user) {
   return transfer.Save({data, size}) ? size : 0;
 }
 
-size_t Transfer::OnHeader(char* data, size_t, size_t size, void* transfer) {
+size_t Transfer::OnHeader(char* data, size_t, size_t size, void* user) {
   const std::string_view line(data, size);
-  bool& is_whole = static_cast<Transfer*>(transfer)->has_whole_header_;
-  if (line.starts_with("HTTP/")) is_whole = false;
-  if (line == "\r\n" || line == "\n") is_whole = true;
+  auto& transfer = *static_cast<Transfer*>(user);
+  const bool is_first = line.starts_with("HTTP/");
+  if (is_first) transfer.has_whole_header_ = false;
+  if (line == "\r\n" || line == "\n") transfer.has_whole_header_ = true;
+  for (const auto& [name, value] : {std::pair("ETag", &transfer.server_tag_),
+                                    std::pair("Content-Range", &transfer.content_range_)}) {
+    const auto found = pelmo::FindHeader(std::array{line}, name);
+    if (found || is_first) *value = platform::Trim(found.value_or(""));
+  }
   return size;
 }
 
@@ -167,13 +176,13 @@ bool Transfer::OpenFile() {
   constexpr uint64_t kWorthGoingOn = 1 << 20;
   if (status() == kPartOfFile) {
     if (begin_ == 0 || IsRestRefused()) return false;
-    const uint64_t end = std::max({begin_, total(), WholeSize(Header("Content-Range"))});
+    const uint64_t end = std::max({begin_, total(), WholeSize(content_range_)});
     return Check(file_.GoOn(begin_, end - begin_));
   }
   if (status() >= kFirstRedirect) return false;
 
   begin_ = size_ = total_ = 0;
-  std::string tag = Header("ETag");
+  std::string tag = server_tag_;
   const bool is_strong = tag.starts_with('"');  // W/"..." may stand for other bytes as well
   if (!is_strong || (total() != 0 && total() < kWorthGoingOn)) tag.clear();
   return Check(file_.Begin(tag, total()));
@@ -188,8 +197,8 @@ bool Transfer::Check(bool file_operation) {
 bool Transfer::IsRestRefused() const {
   constexpr long kPartOfFile = 206, kNoSuchPart = 416;
   if (status() != kPartOfFile) return status() == kNoSuchPart;
-  const std::string tag = Header("ETag");  // some servers ignore If-Range
-  return FirstByte(Header("Content-Range")) != begin_ || (!tag.empty() && tag != tag_);
+  return FirstByte(content_range_) != begin_ ||
+         (!server_tag_.empty() && server_tag_ != tag_);  // some servers ignore If-Range
 }
 
 bool Transfer::FinishFile() {
@@ -214,7 +223,7 @@ Transfer::Outcome Transfer::EndRequest(CURLcode code) {
   constexpr std::chrono::milliseconds kNoPause{0}, kPause{1'000};
   if (code == CURLE_OK && !has_whole_header_) code = CURLE_WEIRD_SERVER_REPLY;
   // A server may send less than the rest that it was asked for.
-  if (code == CURLE_OK && size_ < WholeSize(Header("Content-Range"))) code = CURLE_PARTIAL_FILE;
+  if (code == CURLE_OK && size_ < WholeSize(content_range_)) code = CURLE_PARTIAL_FILE;
   const bool is_whole = code == CURLE_OK && FinishFile();
   std::lock_guard lock(lock_);
   if (is_abandoned_) return {.error = CURLE_ABORTED_BY_CALLBACK};
@@ -280,13 +289,6 @@ long Transfer::status() const {
   long status = 0;
   curl_easy_getinfo(easy(), CURLINFO_RESPONSE_CODE, &status);
   return status;
-}
-
-std::string Transfer::Header(const char* name) const {
-  constexpr int kLastRequest = -1;
-  curl_header* header = nullptr;
-  const CURLHcode found = curl_easy_header(easy(), name, 0, CURLH_HEADER, kLastRequest, &header);
-  return found == CURLHE_OK ? header->value : "";
 }
 
 }  // namespace download

@@ -79,7 +79,6 @@ class Transfer {
   bool Check(bool file_operation);
   bool IsRestRefused() const;
   long status() const;
-  std::string Header(const char* name) const;
 
   const uint32_t task_;
   const Easy easy_;
@@ -97,6 +96,7 @@ class Transfer {
   uint64_t measured_size_ = 0;
   double speed_ = 0;
   bool has_whole_header_ = false;
+  std::string server_tag_, content_range_;  // from the last header; empty when it has none
   uint32_t file_error_ = 0;
 
   std::mutex lock_;  // guards the members below; never held while the file is synced

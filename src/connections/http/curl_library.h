@@ -6,6 +6,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <string_view>
 
 #include "platform/module.h"
 
@@ -26,9 +27,11 @@ inline CurlLibrary LoadCurl() {
 #define CURL_FUNCTION(name) curl.name = module.Find<decltype(::name)>(#name);
 #include "http/curl_functions.inc"
 #undef CURL_FUNCTION
-  // A game's libcurl from before 7.83, on a machine without another one, may use another OpenSSL
-  // than this library.
-  return curl.curl_easy_header != nullptr ? curl : CurlLibrary();
+  if (curl.curl_multi_wakeup == nullptr) return {};  // there is none, or one from before 7.68
+  // The game's libcurl, where the system's can't be loaded, may use another OpenSSL than this
+  // library.
+  const char* const tls = curl.curl_version_info(CURLVERSION_NOW)->ssl_version;
+  return tls != nullptr && std::string_view(tls).starts_with("OpenSSL/3.") ? curl : CurlLibrary();
 }
 
 /// Starts libcurl with this process's heap. By itself, a libcurl that is kept apart from the game
@@ -51,5 +54,12 @@ void CleanUpCurl();
   };
 #include "http/curl_functions.inc"
 #undef CURL_FUNCTION
+
+/// Lets a transfer and its redirects use no other protocol than http and https.
+inline void AllowOnlyHttp(CURL* easy) {
+  constexpr long kProtocols = CURLPROTO_HTTP | CURLPROTO_HTTPS;
+  // A libcurl from before 7.85 doesn't know the option that replaces this one.
+  CURL_IGNORE_DEPRECATION(curl_easy_setopt(easy, CURLOPT_PROTOCOLS, kProtocols);)
+}
 
 }  // namespace pelmo

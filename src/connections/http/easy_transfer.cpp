@@ -181,8 +181,7 @@ void SetBuffers(CURL* easy, const TransferRequest& request) {
 void SetOptions(CURL* easy, const TransferRequest& request) {
   curl_easy_setopt(easy, CURLOPT_URL, request.url.c_str());
   curl_easy_setopt(easy, CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
-  curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https");
-  curl_easy_setopt(easy, CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
+  AllowOnlyHttp(easy);
   curl_easy_setopt(easy, CURLOPT_FOLLOWLOCATION, request.follow_redirects ? 1L : 0L);
   curl_easy_setopt(easy, CURLOPT_MAXREDIRS, 20L);
   curl_easy_setopt(easy, CURLOPT_FORBID_REUSE, request.send_once ? 1L : 0L);
@@ -237,8 +236,14 @@ void SetCallbacks(Reply* reply) {
   curl_easy_setopt(reply->easy, CURLOPT_HEADERDATA, reply);
   curl_easy_setopt(reply->easy, CURLOPT_SOCKOPTFUNCTION, OnSocket);
   if (reply->file != nullptr) SetReceiver(reply->easy, reply->file);
-  curl_easy_setopt(reply->easy, CURLOPT_PREREQFUNCTION, OnRequest);
   curl_easy_setopt(reply->easy, CURLOPT_PREREQDATA, reply);
+  if (curl_easy_setopt(reply->easy, CURLOPT_PREREQFUNCTION, OnRequest) == CURLE_OK) return;
+  // A libcurl from before 7.80 doesn't call `OnRequest`. So the request counts as sent in any case,
+  // libcurl gets no kept connection, over which it might send the request twice, and secrets follow
+  // no redirect.
+  reply->result->requests = 1;
+  curl_easy_setopt(reply->easy, CURLOPT_FORBID_REUSE, 1L);
+  if (reply->guard) curl_easy_setopt(reply->easy, CURLOPT_FOLLOWLOCATION, 0L);
 }
 
 void SetSource(CURL* easy, Sending* sending) {

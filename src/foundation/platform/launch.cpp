@@ -54,14 +54,16 @@ int StartOrphan(const std::string& system_path, InheritedFiles& files, char* con
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) return errno;
   Descriptor own(ends[0]), other(ends[1]);
-  char** const variables = Variables();  // here, since another thread may hold the loader's lock
+  // Here, since another thread may hold the loader's or the heap's lock.
+  const std::vector<char*> variables = VariablesForPrograms();
   const pid_t parent = fork();
   if (parent < 0) return errno;
   if (parent == 0) {
     close(own.Release());
     setsid();
     Started started;
-    started.error = StartProgram(system_path, *files.get(), arguments, variables, &started.process);
+    started.error =
+        StartProgram(system_path, *files.get(), arguments, variables.data(), &started.process);
     char end;
     const bool told = send(other.get(), &started, sizeof started, MSG_NOSIGNAL) > 0;
     _exit(told && recv(other.get(), &end, 1, 0) == 0 ? 0 : 1);

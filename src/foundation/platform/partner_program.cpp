@@ -78,8 +78,7 @@ std::unique_ptr<PartnerProgram> PartnerProgram::Start(const PathText& path,
   }
   std::vector<char*> all;
   for (const std::string& variable : variables) all.push_back(const_cast<char*>(variable.c_str()));
-  for (char** variable = Variables(); *variable != nullptr; ++variable) all.push_back(*variable);
-  all.push_back(nullptr);
+  for (char* variable : VariablesForPrograms()) all.push_back(variable);  // null comes last
 
   pid_t process = 0;
   const int error = Spawn(SystemPath(path), other.get(), all.data(), &process);

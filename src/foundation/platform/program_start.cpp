@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 
 #include <csignal>
+#include <string_view>
 
 namespace pelmo::platform {
 
@@ -21,10 +22,17 @@ int StartProgram(const std::string& system_path, const posix_spawn_file_actions_
   return error;
 }
 
-char** Variables() {
-  static char* none[] = {nullptr};
-  char** const variables = *static_cast<char***>(dlsym(dlopen(nullptr, RTLD_LAZY), "environ"));
-  return variables != nullptr ? variables : none;  // null after `clearenv`
+std::vector<char*> VariablesForPrograms() {
+  // In a game that has opened the library with `RTLD_DEEPBIND`, the library's `environ` itself is
+  // another one, and stays empty.
+  char** variable = *static_cast<char***>(dlsym(dlopen(nullptr, RTLD_LAZY), "environ"));
+  std::vector<char*> variables;
+  for (; variable != nullptr && *variable != nullptr; ++variable) {  // null after `clearenv`
+    const bool is_games = std::string_view(*variable).starts_with("LD_LIBRARY_PATH=");
+    if (!is_games) variables.push_back(*variable);
+  }
+  variables.push_back(nullptr);
+  return variables;
 }
 
 }  // namespace pelmo::platform

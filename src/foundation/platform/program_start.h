@@ -4,6 +4,7 @@
 #include <spawn.h>
 
 #include <string>
+#include <vector>
 
 namespace pelmo::platform {
 
@@ -11,8 +12,8 @@ namespace pelmo::platform {
 int StartProgram(const std::string& system_path, const posix_spawn_file_actions_t& files,
                  char* const arguments[], char* const variables[], pid_t* process);
 
-/// The process's variables, as `environ` has them. In a game that has opened the library with
-/// `RTLD_DEEPBIND`, the library's `environ` itself is another one, and stays empty.
-char** Variables();
+/// The variables for a program, with null at their end: those of this process but LD_LIBRARY_PATH,
+/// which may lead to libraries of the game that are too old for the program.
+std::vector<char*> VariablesForPrograms();
 
 }  // namespace pelmo::platform
