@@ -156,9 +156,9 @@ void ApplyInitializeInfo(const OrvaGameInitializeInfo& info) {
     if (IsAbout(info, player.id, player.account)) ApplyToPlayer(info);
     ApplyToGame(info);
   };
-  // The message is kept first, since the saves of a new player get their place from the last one.
-  ApplyStorage(info);
+  CompleteStorageID(info);
   const bool plays = info.game_id() == CurrentGame() && SetClientPlayer(player, before_player);
+  ApplyStorage(info);
   if (!plays) {
     ORVA_LOG(kNotice, "[GameLink]ApplyInitializeInfo, not taken: game_id = [{}], orva_id = [{}]",
              info.game_id(), info.orva_id());

@@ -150,6 +150,16 @@ void ApplyToPlayer(const OrvaGameInitializeInfo& info) {
   ApplyPlace(info);
 }
 
+void CompleteStorageID(const OrvaGameInitializeInfo& info) {
+  if (info.game_id() != CurrentGame() || !info.has_storage_id()) return;
+  ClientInfo().With([&](OrvaGameInitializeInfo& last) {
+    const bool names_account_alone = last.orva_id() == 0 && last.hvb_id() != 0;
+    if (names_account_alone && last.hvb_id() == info.hvb_id()) {
+      last.set_storage_id(info.storage_id());
+    }
+  });
+}
+
 void ApplyStorage(const OrvaGameInitializeInfo& info) {
   if (info.game_id() != CurrentGame()) return;
   ClientInfo().With([&](OrvaGameInitializeInfo& last) {

@@ -25,6 +25,10 @@ bool IsAbout(const ::orva::orva_game_protocol::OrvaGameInitializeInfo& info, Orv
 
 /// Applies the folder and the quota to the player who is signed in or just signing in.
 void ApplyToPlayer(const ::orva::orva_game_protocol::OrvaGameInitializeInfo& info);
+/// Adds the number of the saves to the last message when that named the same account without its
+/// player. The player who signs in next gets the place of the saves from the last message. So this
+/// comes before the player signs in, and `ApplyStorage` after it.
+void CompleteStorageID(const ::orva::orva_game_protocol::OrvaGameInitializeInfo& info);
 /// Takes the folder and the quota of the player who is signed in to the platform's client. They are
 /// applied when this player is signed in to the game: now, or later.
 void ApplyStorage(const ::orva::orva_game_protocol::OrvaGameInitializeInfo& info);
