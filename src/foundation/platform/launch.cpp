@@ -54,7 +54,8 @@ int StartOrphan(const std::string& system_path, InheritedFiles& files, char* con
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) return errno;
   Descriptor own(ends[0]), other(ends[1]);
-  // Here, since another thread may hold the loader's or the heap's lock.
+  // The list is made before the fork: in the copied process, another thread may have left the
+  // loader's or the heap's lock taken for ever.
   const std::vector<char*> variables = VariablesForPrograms();
   const pid_t parent = fork();
   if (parent < 0) return errno;
