@@ -103,12 +103,13 @@ int RunPlatform(uint32_t game_process) {
 
 void Type(const std::string& keys) { ASSERT_EQ(std::system(("xdotool " + keys).c_str()), 0); }
 
+/// A child that runs. One that has ended can keep its name for a while, but not its command line.
 int ChildNamed(const std::string& name) {
   std::ifstream children(fmt::format("/proc/self/task/{}/children", getpid()));
   for (int child; children >> child;) {
-    std::string found;
-    std::getline(std::ifstream(fmt::format("/proc/{}/comm", child)), found);
-    if (found == name) return child;
+    std::string path;
+    std::getline(std::ifstream(fmt::format("/proc/{}/cmdline", child)), path, '\0');
+    if (path.ends_with("/" + name)) return child;
   }
   return 0;
 }
@@ -204,21 +205,29 @@ class TextInput : public testing::Test, public IOrvaEvent {
     window_.TakeKeys();
   }
 
-  /// Types the letters, and chooses the text from what is offered. Begins anew when the game gets a
-  /// letter, since the input method is too late for it.
-  void Write(const std::string& letters, std::string_view text) {
-    int key = 0;
-    for (int attempt = 0; attempt < kAttempts && key == 0; ++attempt) {
+  /// Types the letters until the condition holds. Begins anew when the game gets a letter, since
+  /// the input method is too late for it.
+  template <typename Condition>
+  bool Compose(const std::string& letters, Condition is_composed) {
+    for (int attempt = 0; attempt < kAttempts; ++attempt) {
       window_.TakeKeys();
       written_.clear();  // an earlier text may have been the same
       states_.clear();
       composition_ = {};
       Type("type --delay 50 " + letters);
       const auto has_missed_one = [this] { return !WithoutLoneReleases(window_.keys()).empty(); };
-      AwaitSoon([&] { return (key = KeyOf(letters, text)) != 0 || has_missed_one(); });
-      if (key == 0) GiveUpText();
+      AwaitSoon([&] { return is_composed() || has_missed_one(); });
+      if (is_composed()) return true;
+      GiveUpText();
     }
-    ASSERT_NE(key, 0) << JsonValueToString(composition_);
+    return false;
+  }
+
+  /// Types the letters, and chooses the text from what is offered.
+  void Write(const std::string& letters, std::string_view text) {
+    int key = 0;
+    ASSERT_TRUE(Compose(letters, [&] { return (key = KeyOf(letters, text)) != 0; }))
+        << JsonValueToString(composition_);
     Type("key " + std::to_string(key));
     ASSERT_TRUE(Until([&] { return written_.ends_with(text) && states_.ends_with('3'); }))
         << states_;
@@ -324,8 +333,7 @@ TEST_F(TextInput, LeavesOtherKeysToTheGamePressedAndReleased) {
 
 TEST_F(TextInput, SurvivesTheProgramThatWatchesTheKeys) {
   BeginToWrite();
-  Type("type --delay 50 ni");
-  ASSERT_TRUE(Until([this] { return states_.starts_with("12"); }));
+  ASSERT_TRUE(Compose("ni", [this] { return states_.starts_with("12"); })) << states_;
   for (int i = 0; i < 2; ++i) {  // the second time, there is a pause before it starts again
     const int program = ChildNamed("orva-input");
     ASSERT_GT(program, 0);
@@ -337,11 +345,13 @@ TEST_F(TextInput, SurvivesTheProgramThatWatchesTheKeys) {
   Write("nihao", "你好");
 
   for (int i = 0; i < 2; ++i) {  // the second time, it can't start again yet
+    ASSERT_TRUE(Until([] { return languages_.GetCurrentInputLanguage() != 0; })) << "it runs";
     helper_.EnableMultiLanguagesInput(false, {});
     const int program = ChildNamed("orva-input");
     ASSERT_GT(program, 0);
     kill(program, SIGKILL);
-    ASSERT_TRUE(Until([] { return ChildNamed("orva-input") == 0; }));
+    // `languages_` would start the program again before the game enables text input.
+    ASSERT_TRUE(Until([] { return OrvaImeInput::Instance().GetCurrentLanguageId() == 0; }));
     EXPECT_EQ(helper_.EnableMultiLanguagesInput(true, {}), kSuccess);
   }
 }
@@ -389,13 +399,12 @@ TEST_F(TextInput, WorksInEveryWindowInWhichTheGameEnablesIt) {
 TEST_F(TextInput, KeepsACompositionWhenItIsEnabledOnceMore) {
   BeginToWrite();
   const auto is_composing = [this](std::string_view text) {
-    return Until([&] { return composition_["composition_text"].asString() == text; });
+    return composition_["composition_text"].asString() == text;
   };
-  Type("type --delay 50 ni");
-  ASSERT_TRUE(is_composing("ni"));
+  ASSERT_TRUE(Compose("ni", [&] { return is_composing("ni"); }));
   ASSERT_EQ(helper_.EnableMultiLanguagesInput(true, {}), kSuccess);
   Type("type --delay 50 hao");
-  EXPECT_TRUE(is_composing("ni hao"));
+  EXPECT_TRUE(Until([&] { return is_composing("ni hao"); }));
 }
 
 std::string ChosenOnTheDesktop() {

@@ -99,7 +99,7 @@ void OrvaHttpTask::Execute() {
   const int32_t result = Download();
   NotifyRlt(result);
   std::lock_guard lock(lock_);
-  state_ = kFinished;
+  if (state_ != kStopped) state_ = kFinished;
 }
 
 int32_t OrvaHttpTask::Download() {
