@@ -5,7 +5,6 @@
 
 #include <chrono>
 #include <csignal>
-#include <fstream>
 #include <iostream>
 #include <thread>
 
@@ -102,17 +101,6 @@ int RunPlatform(uint32_t game_process) {
 // The game
 
 void Type(const std::string& keys) { ASSERT_EQ(std::system(("xdotool " + keys).c_str()), 0); }
-
-/// A child that runs. One that has ended can keep its name for a while, but not its command line.
-int ChildNamed(const std::string& name) {
-  std::ifstream children(fmt::format("/proc/self/task/{}/children", getpid()));
-  for (int child; children >> child;) {
-    std::string path;
-    std::getline(std::ifstream(fmt::format("/proc/{}/cmdline", child)), path, '\0');
-    if (path.ends_with("/" + name)) return child;
-  }
-  return 0;
-}
 
 /// Removes releases of keys whose press the game has not got: games ignore them.
 std::string WithoutLoneReleases(const std::string& keys) {
@@ -335,9 +323,7 @@ TEST_F(TextInput, SurvivesTheProgramThatWatchesTheKeys) {
   BeginToWrite();
   ASSERT_TRUE(Compose("ni", [this] { return states_.starts_with("12"); })) << states_;
   for (int i = 0; i < 2; ++i) {  // the second time, there is a pause before it starts again
-    const int program = ChildNamed("orva-input");
-    ASSERT_GT(program, 0);
-    kill(program, SIGKILL);
+    ASSERT_TRUE(KillOwnPrograms("orva-input"));
     ASSERT_TRUE(Until([] { return languages_.GetCurrentInputLanguage() == 0; }));
     EXPECT_TRUE(states_.ends_with('3'));
     ASSERT_TRUE(Until([] { return languages_.GetCurrentInputLanguage() != 0; })) << "it runs again";
@@ -347,9 +333,7 @@ TEST_F(TextInput, SurvivesTheProgramThatWatchesTheKeys) {
   for (int i = 0; i < 2; ++i) {  // the second time, it can't start again yet
     ASSERT_TRUE(Until([] { return languages_.GetCurrentInputLanguage() != 0; })) << "it runs";
     helper_.EnableMultiLanguagesInput(false, {});
-    const int program = ChildNamed("orva-input");
-    ASSERT_GT(program, 0);
-    kill(program, SIGKILL);
+    ASSERT_TRUE(KillOwnPrograms("orva-input"));
     // `languages_` would start the program again before the game enables text input.
     ASSERT_TRUE(Until([] { return OrvaImeInput::Instance().GetCurrentLanguageId() == 0; }));
     EXPECT_EQ(helper_.EnableMultiLanguagesInput(true, {}), kSuccess);
